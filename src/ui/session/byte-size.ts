@@ -2,7 +2,7 @@ import type { Translator } from '#contract/messages/translator.ts'
 
 const units = ['byte', 'kilobyte', 'megabyte', 'gigabyte'] as const
 
-/** As people read it: 3.4 MB. */
+/** Writes a number of bytes as `3.4 MB`. */
 export function byteSize({ locale }: Pick<Translator, 'locale'>, bytes: number): string {
   const step = bytes < 1 ? 0 : Math.min(units.length - 1, Math.floor(Math.log(bytes) / Math.log(1024)))
   const format = {

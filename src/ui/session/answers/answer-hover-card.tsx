@@ -14,16 +14,16 @@ type TargetOf<Kind> = Extract<AnswerSheet['target'], { kind: Kind }>
 
 interface AnswerHoverCardProps {
   sheet: AnswerSheet
-  /** Where the request comes from. */
+  /** The name of the task that the request comes from. */
   task: string
   session: string
-  /** One element that takes a ref. */
+  /** The element that opens the card; it has to take a ref. */
   children: ReactElement
 }
 
 const AskedChanges = lazy(async () => ({ default: (await import('./asked-changes.tsx')).AskedChanges }))
 
-/** All that is asked for, while the pointer rests on the answers. */
+/** Shows the whole request while the pointer rests on its answers. */
 export function AnswerHoverCard({ sheet, task, session, children }: AnswerHoverCardProps) {
   const t = useTranslation()
   return (
@@ -37,7 +37,7 @@ export function AnswerHoverCard({ sheet, task, session, children }: AnswerHoverC
   )
 }
 
-/** What is asked for, in full. */
+/** The whole text of a request. */
 export const AnswerSubject = ({ sheet: { target, what } }: Pick<AnswerHoverCardProps, 'sheet'>) =>
   target.kind === 'permission' ? <PermissionDetail target={target} what={what} /> : <ApprovalDetail target={target} />
 

@@ -3,13 +3,13 @@ import type { ApprovalGrantScope, PendingApproval } from '#common/approvals/appr
 import type { PermissionOption, ToolKind } from '#common/session/acp.ts'
 import { approvalGrantScopes } from '../transcript/requests/approvals/use-session-approvals.ts'
 
-/** What an agent asks for, with the answers that can be given without going there. */
+/** A request of an agent, with the answers that can be given without opening its session. */
 export interface AnswerSheet {
   target: { kind: 'permission'; sessionId: string; requestId: string } | { kind: 'approval'; approval: PendingApproval }
-  /** In one line. */
+  /** The request in one line. */
   what: string
   allow?: Answer
-  /** They also allow what comes later. */
+  /** Answers that also allow later requests. */
   broader: Answer[]
   deny?: Answer
 }
@@ -49,7 +49,7 @@ export interface AnswerLabels {
   options: PermissionLabels
 }
 
-/** None for a request that can neither be allowed nor denied. */
+/** Undefined for a request that can neither be allowed nor denied. */
 export function permissionAnswerSheet(request: AskedPermission, labels: AnswerLabels): AnswerSheet | undefined {
   const { sessionId, requestId, what, toolKind, options } = request
   const choiceOf = (kind: 'allow' | 'reject') =>

@@ -11,7 +11,7 @@ interface AskedChangesProps {
   diffs: NonNullable<PendingRequestDetail['diffs']>
 }
 
-/** What an edit does to its files. */
+/** The diffs of an edit that an agent asks to make. */
 export function AskedChanges({ sessionId, diffs }: AskedChangesProps) {
   const shortPath = useShortPath(sessionId)
   const changes = useMemo(

@@ -28,7 +28,7 @@ import {
 const noSessions: readonly SessionRecord[] = []
 const noApprovals: readonly never[] = []
 
-/** Of answers that didn't do what they say. */
+/** The messages for answers that had another effect than they say. */
 const outcomeTexts: Partial<Record<string, PlainMessageKey>> = {
   'already-decided': 'answerSheet.announce.alreadyAnswered',
   changed: 'answerSheet.announce.changed',
@@ -39,7 +39,7 @@ interface AskedPlace extends Pick<NeedsYouRow, 'taskId' | 'sessionId'> {
   requestId?: string
 }
 
-/** The answers to what waits, and the way to give them. */
+/** The answers to waiting requests, and the function that gives them. */
 export function usePaletteAnswers() {
   const t = useTranslation()
   const { agent } = useBackendClient()
@@ -59,7 +59,7 @@ export function usePaletteAnswers() {
       options: acpActionLabels(t),
     }
 
-    /** Without a request: to whatever the session, or the task, asks first. */
+    /** Without a request id: the answers to the first request of the session, or of the task. */
     const answersFor = ({ taskId, sessionId, requestId }: AskedPlace): AnswerSheet | undefined => {
       const own = sessions.filter((session) =>
         sessionId === undefined ? session.taskId === taskId : session.id === sessionId,

@@ -11,13 +11,15 @@ import { useBrowserHostReports } from './host-reports.ts'
 import { followPages } from './live-pages.ts'
 import { closeSessionBrowserTabs } from './tabs.ts'
 
-/** What an agent hears from a window that can't show it pages. */
+/** The error that an agent gets from a window that has no embedded browser. */
 const noEmbeddedBrowser = {
   ok: false,
   error: { code: 'failed', message: 'The embedded browser is not available in this window.' },
 } as const
 
-/** Answers what agents ask of this window's embedded browser. No request waits in vain. */
+/**
+ * Answers the browser requests of agents. Each one gets an answer, if only an error, so that no agent waits in vain.
+ */
 function useBrowserRequestAnswers(host: HostAgentBrowser | undefined): void {
   const { app } = useBackendClient()
   // Whoever tells of its tabs is asked from then on.
@@ -38,7 +40,7 @@ function useBrowserRequestAnswers(host: HostAgentBrowser | undefined): void {
   )
 }
 
-/** Tabs go with their session. */
+/** Closes a session's browser tabs when the session is gone. */
 function useClosingWithSessions(): void {
   const { data: sessions } = useQuery(agentSessionsQuery(useBackendClient()))
   const before = useRef<ReadonlySet<string>>(new Set())

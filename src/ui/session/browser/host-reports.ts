@@ -3,13 +3,13 @@ import type { BrowserHostReport } from '#common/browser/operations.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { browserTabStore } from './tabs.ts'
 
-/** Several tabs often change together. */
+/** Changes within this time are reported together, because several tabs often change at once. */
 const delayMs = 150
 
 const listTabs = (): BrowserHostReport['tabs'] =>
   browserTabStore.read().tabs.map(({ tabId, sessionId }) => ({ tabId, sessionId }))
 
-/** While active, the back end knows which tabs this window has, and when the person was last here. */
+/** While active, tells the back end which browser tabs this window has, and when the person last used the window. */
 export function useBrowserHostReports(isActive: boolean): void {
   const { app } = useBackendClient()
   useEffect(() => (isActive ? reportTabs((report) => app.reportBrowserHost(report)) : undefined), [app, isActive])

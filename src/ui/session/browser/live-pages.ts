@@ -3,7 +3,7 @@ import { addBrowserTab, closeBrowserTab, findBrowserTab, updateBrowserTab, type 
 
 const attaching = new Map<string, Promise<void>>()
 
-/** Opens a tab and makes it its session's current one. `ready` fails when the address can't be reached. */
+/** Opens a tab as the session's current one. `ready` rejects when the address can't be reached. */
 export function openBrowserTab(
   host: HostAgentBrowser,
   { contentId, ...tab }: NewBrowserTab & { contentId?: string },
@@ -12,7 +12,7 @@ export function openBrowserTab(
   return { tabId, ready: attachEmbeddedPage(host, tabId, contentId) }
 }
 
-/** Gives a tab its page, also anew after that was lost. `contentId` names one that exists already. */
+/** Opens the page of a tab, or opens it again after it was lost. `contentId` names a page that exists already. */
 export function attachEmbeddedPage(host: HostAgentBrowser, tabId: string, contentId?: string): Promise<void> {
   if (findBrowserTab(tabId)?.attached) return Promise.resolve()
   return attaching.getOrInsertComputed(tabId, () =>
@@ -39,7 +39,7 @@ async function attach(host: HostAgentBrowser, tabId: string, opened: string | un
   if (opened === undefined && tab.url !== 'about:blank') await host.go(tabId, { url: tab.url })
 }
 
-/** Keeps the tabs in line with their pages. Answers how to stop. */
+/** Keeps the stored tabs in line with their pages, until the answered function is called. */
 export function followPages(host: HostAgentBrowser): () => void {
   const stops = [
     host.onPageChanged(({ id, state }) => {

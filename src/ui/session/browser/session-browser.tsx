@@ -6,7 +6,7 @@ import { browserTabStore, setBrowserPaneOpen } from './tabs.ts'
 
 const BrowserPane = late(() => import('./pane/browser-pane.tsx'), 'BrowserPane')
 
-/** Whether a session's browser stands beside it. Nothing in a window that has no browser to offer. */
+/** Whether a session's browser pane is open; undefined in a window that has no browser. */
 export function useSessionBrowser(sessionId: string): { isShown: boolean; toggle: () => void } | undefined {
   const isShown = usePageValue(browserTabStore).paneOpen.has(sessionId)
   if (!useAgentBrowserHost()) return undefined

@@ -8,36 +8,36 @@ import { addToDraft } from '../composer/drafts/session-drafts.ts'
 export interface AgentBrowserTab extends PageState {
   tabId: string
   sessionId: string
-  /** Whose sign-ins its page has: those of the session's task, or of the session alone. */
+  /** The name of the browser profile, which holds the sign-ins: one for each task, or for a session without a task. */
   profile: string
-  /** The person has opened it for themselves. */
+  /** The person opened the tab for themselves, and not for the agent. */
   isPersons: boolean
-  /** The desktop holds its page. */
+  /** The desktop has a page for the tab. */
   attached: boolean
-  /** Its page could not be opened, or went with its browser. */
+  /** The tab's page could not be opened, or ended with its browser. */
   isLost: boolean
-  /** The viewport in which an agent wants to see the page. */
+  /** The viewport that an agent has set. */
   emulated: Viewport | null
 }
 
-/** What the person writes to the agent about a part of a page. */
+/** A comment on an element of a page, which the person is writing. */
 export interface BrowserComment extends PickedElement {
   tabId: string
   text: string
 }
 
 interface BrowserTabs {
-  /** In the order in which they were made. */
+  /** The oldest tab first. */
   tabs: readonly AgentBrowserTab[]
-  /** On which a session's tools act by default. */
+  /** The id of each session's current tab, on which its tools act by default. */
   currentBySession: ReadonlyMap<string, string>
-  /** What an agent does in a tab now. */
+  /** The operation that an agent runs in a tab, by the tab's id. */
   busy: ReadonlyMap<string, { kind: BrowserOperation['kind'] }>
-  /** Where the person is about to point at an element. */
+  /** The tabs in which the person is picking an element. */
   picking: ReadonlySet<string>
   /** The sessions whose browser pane is open. */
   paneOpen: ReadonlySet<string>
-  /** One per session, until it is sent or given up. */
+  /** The comment being written in each session, until it is sent or discarded. */
   comments: ReadonlyMap<string, BrowserComment>
 }
 
@@ -50,7 +50,7 @@ const noTabs: BrowserTabs = {
   comments: new Map(),
 }
 
-/** One per window, and only in its memory. Replaced as a whole by each change. */
+/** The browser tabs of this window. They are kept in memory only; each change makes a new record. */
 export const browserTabStore = createPageValue(noTabs)
 
 const isWritten = ({ text }: BrowserComment) => text.trim() !== ''
@@ -77,14 +77,14 @@ export function currentBrowserTab({ tabs, currentBySession }: BrowserTabs, sessi
   return tabs.find((tab) => tab.tabId === tabId)
 }
 
-/** On which an agent acts when it names none: its own if it has any, and else what the person shows it. */
+/** The tab on which an agent acts when it names none: its own current tab, or else the one that the person shows it. */
 export function defaultBrowserTab(store: BrowserTabs, sessionId: string): AgentBrowserTab | undefined {
   const current = currentBrowserTab(store, sessionId)
   const isAgents = (tab: AgentBrowserTab) => tab.sessionId === sessionId && !tab.isPersons
   return current?.isPersons ? (store.tabs.findLast(isAgents) ?? current) : current
 }
 
-/** As agents get to know it. */
+/** The description of a tab that agents get. */
 export function summarizeTab({ tabId, sessionId, url, title, loading }: AgentBrowserTab): BrowserTab {
   return { tabId, url, title, loading, current: defaultBrowserTab(browserTabStore.read(), sessionId)?.tabId === tabId }
 }
@@ -142,7 +142,10 @@ export function writeBrowserComment(sessionId: string, comment: BrowserComment |
   change({ comments: comment ? new Map(comments).set(sessionId, comment) : without(comments, [sessionId]) })
 }
 
-/** Answers what ends it. An agent's second operation on the tab, which the driver refuses, changes nothing here. */
+/**
+ * Marks a tab as busy until the answered function is called. A second operation at the same time leaves the mark alone,
+ * because the driver refuses it.
+ */
 export function markBusy(tabId: string, kind: BrowserOperation['kind']): () => void {
   const { busy } = browserTabStore.read()
   if (busy.has(tabId)) return () => {}
@@ -150,7 +153,7 @@ export function markBusy(tabId: string, kind: BrowserOperation['kind']): () => v
   return () => change({ busy: without(browserTabStore.read().busy, [tabId]) })
 }
 
-/** Closes its page as well. False when there is no such tab. */
+/** Closes a tab and its page; answers false when there is no such tab. */
 export function closeBrowserTab(tabId: string): boolean {
   const { tabs, currentBySession, busy, picking, comments } = browserTabStore.read()
   const closed = findBrowserTab(tabId)
@@ -176,12 +179,17 @@ export function closeBrowserTab(tabId: string): boolean {
   return true
 }
 
-/** What it was about can't be seen any more, but an agent may have closed that while the person wrote. */
+/**
+ * Moves the text of a comment into the session's composer when its tab is closed: an agent may have closed it while the
+ * person wrote.
+ */
 function keepWords(sessionId: string, comment: BrowserComment): void {
   if (isWritten(comment)) addToDraft(sessionId, comment.text)
 }
 
-/** For a session that goes away. It may come back, with what is written in its composer. */
+/**
+ * Closes the tabs of a session that goes away. Unsent comments move to its composer, because the session may come back.
+ */
 export function closeSessionBrowserTabs(sessionId: string): void {
   const { tabs, currentBySession, busy, picking, paneOpen, comments } = browserTabStore.read()
   const closed = tabs.filter((tab) => tab.sessionId === sessionId)

@@ -30,7 +30,10 @@ const refuse = (code: BrowserError['code'], message: string): PageOperationResul
 
 const looks: ReadonlySet<BrowserOperation['kind']> = new Set(['snapshot', 'wait-for'])
 
-/** Does for an agent what a window does by itself, and hands the rest to the page's driver. Never fails. */
+/**
+ * Runs a browser tool of an agent. Tabs are handled here, and everything else by the page's driver. Failures are part
+ * of the answer; the function never rejects.
+ */
 export async function handleBrowserToolRequest(
   { operation, sessionId, taskId, tabId }: BrowserCall,
   host: HostAgentBrowser,
@@ -124,7 +127,10 @@ function isToolAnswer(answer: unknown): answer is PageOperationResult {
     : answer.ok === false && isRecord(answer.error) && typeof answer.error.message === 'string'
 }
 
-/** Of address and title the page itself tells, and sooner. */
+/**
+ * Takes over what an operation answered about its tab, except address and title: the page reports those itself, and
+ * sooner.
+ */
 function applyAnswer(answer: PageOperationResult): PageOperationResult {
   if (!answer.ok || !('tab' in answer.result)) return answer
   const { result } = answer

@@ -15,7 +15,7 @@ export interface IdleTooltipFacts {
   lastPrompt?: string
 }
 
-/** Nothing for a session that has never answered, or is at work. */
+/** Undefined for a session that has never answered, or is at work. */
 export function idleTooltipFacts(t: Translator, session: SessionRecord, now: number): IdleTooltipFacts | undefined {
   const lastReply = messageAgeText(t, session.lastReceivedAt, now)
   const lastPrompt = messageAgeText(t, session.lastSentAt, now)
@@ -37,7 +37,7 @@ export function idleCacheRow(t: Translator, { promptCache }: SessionRecord, now:
   return { value: t(key, { time }), toneClass }
 }
 
-/** For the tooltip of a session that rests. */
+/** What the tooltip of an idle session says. */
 export function IdleSessionDetails({ session }: { session: SessionRecord }) {
   const t = useTranslation()
   const now = useNow(session.lastReceivedAt !== undefined)

@@ -3,7 +3,7 @@ import type { PromptCacheDisplay, PromptCacheExpiry } from '#ui/work/usage/promp
 
 const minuteMs = 60_000
 
-/** What can be told of a session's prompt cache at a time. Nothing for an agent that doesn't report it. */
+/** What is shown of a session's prompt cache at a given time; undefined for an agent that doesn't report it. */
 export function promptCacheDisplay(
   reading: PromptCacheReading | undefined,
   now: number,

@@ -15,11 +15,11 @@ export interface SessionCardFact {
   text: ReactNode
 }
 
-/** What a list knows of a session beside its record. */
+/** Facts about a session that its record lacks. */
 export interface SessionCardData {
   facts: readonly SessionCardFact[]
   background: { shown: readonly string[]; more: number }
-  /** The session that it continues. */
+  /** The id of the session that this one continues. */
   sourceSessionId?: string
 }
 
@@ -30,7 +30,7 @@ interface SessionCardDetailsProps {
   showContext?: boolean
 }
 
-/** What stands below the title of a session's card. */
+/** The lines below the title of a session's card. */
 export function SessionCardDetails({ data, session, showFacts = false, showContext = false }: SessionCardDetailsProps) {
   const t = useTranslation()
   const { background, sourceSessionId } = data

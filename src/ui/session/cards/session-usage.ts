@@ -8,7 +8,7 @@ import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 
 export type RateLimitWindow = UsageWindow & { resetAt: number }
 
-/** The window that keeps the account from working; of several, the one that ends last. */
+/** The used-up window of an account's plan; of several, the one that is reset last. */
 export function rateLimitWindow(snapshot: UsageSnapshot | null | undefined, now: number): RateLimitWindow | undefined {
   const limiting = (snapshot?.windows ?? []).filter(
     (window): window is RateLimitWindow =>
@@ -18,10 +18,10 @@ export function rateLimitWindow(snapshot: UsageSnapshot | null | undefined, now:
   return limiting.toSorted((one, other) => other.resetAt - one.resetAt)[0]
 }
 
-/** Timers count in 32 bits. */
+/** The longest delay that a browser's timer takes. */
 const longestTimerMs = 2 ** 31 - 1
 
-/** Shows what is known of the account, and asks nobody. */
+/** Until when the account has used up its limit, as far as that is known. It reads no usage itself. */
 export function useRateLimitedUntil({ adapterId, accountId }: Pick<SessionRecord, 'adapterId' | 'accountId'>) {
   const { data } = useQuery({ ...agentUsageQuery(useBackendClient(), adapterId, accountId), enabled: false })
   const [now, setNow] = useState(Date.now)
@@ -35,7 +35,7 @@ export function useRateLimitedUntil({ adapterId, accountId }: Pick<SessionRecord
   return limit
 }
 
-/** How full the agent's memory is, in whole percent. */
+/** How much of the model's context is used, in whole per cent. */
 export function contextPercent({ usage, lastUsage }: Pick<SessionRecord, 'usage' | 'lastUsage'>): number | undefined {
   const reading: unknown = usage ?? lastUsage
   if (!isRecord(reading)) return undefined

@@ -3,7 +3,7 @@ import { useMemo } from 'react'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { noteTaskQuery, taskContextQuery } from '#ui/work/tasks/notes.ts'
 
-/** The titles of notes by their ids, as far as they have one. */
+/** The titles of notes by id. Notes without a title are missing. */
 export function useNoteTitles(noteIds: readonly string[]): ReadonlyMap<string, string> {
   const client = useBackendClient()
   const notes = useQueries({

@@ -31,31 +31,31 @@ import { WaitingPrompts } from './waiting-prompts.tsx'
 
 export interface ChatComposerProps {
   session: SessionRecord
-  /** Of `useChatSending`, which the view calls once. */
+  /** The result of `useChatSending`, which the view calls once. */
   sending: ChatSending
   ref?: Ref<Pick<PromptComposerHandle, 'focus' | 'editor'>>
-  /** The view is the one that the person works in: the composer takes the focus when that begins. */
+  /** The person works in this view. The composer takes the focus when this turns true. */
   active?: boolean
-  /** The agent is at work: what is sent now waits for it, or joins in. */
+  /** The agent is at work, so that a prompt waits for the end of the turn or joins it. */
   turnActive?: boolean
-  /** The agent takes prompts into its running turn. */
+  /** The agent takes prompts while its turn runs. */
   steering?: boolean
   placeholder?: string
   /** The id of a queued prompt that the transcript shows already. */
   shownPromptId?: string | undefined
   onQuoteClick?: (index: number) => void
-  /** At the left of the buttons, such as the agent's options. */
+  /** Stands at the left of the buttons, such as the agent's options. */
   options?: ReactNode
   /**
-   * Left of the options, such as the button that stops the agent. When it goes, no other button moves to where somebody may
-   * press once more.
+   * Stands left of the options, such as the button that stops the agent. When that disappears, no other button may move
+   * to its place, where somebody may press again.
    */
   actions?: ReactNode
 }
 
 /**
- * Where a person writes to the agent of a chat session, with the prompts that have not reached it yet above. The text stands
- * in `sessionDrafts` as it is typed; drawing the transcript never holds it up.
+ * The composer of a chat, with the prompts above it that the agent doesn't have yet. Each key goes into
+ * `sessionDrafts`, and never waits for the transcript to be drawn.
  */
 export function ChatComposer({
   session,
@@ -175,7 +175,7 @@ export function ChatComposer({
   )
 }
 
-/** What the person has written in this session, each text once in a row. */
+/** The person's prompts in this session, without repetitions that follow each other. */
 function listWrittenPrompts(entries: readonly TranscriptEntry[]): string[] {
   const prompts: string[] = []
   for (const entry of entries) {

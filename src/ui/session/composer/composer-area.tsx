@@ -4,7 +4,7 @@ import styles from './composer.module.css'
 interface ComposerAreaProps {
   /** The composer and the rows around it, in their order. */
   children: ReactNode
-  /** The session's confirmation dialog. */
+  /** The session's question to the person, if any. */
   confirm?: ReactNode
 }
 

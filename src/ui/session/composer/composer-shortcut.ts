@@ -4,7 +4,7 @@ import { useCommandBus } from '#ui/components/primitives/hotkeys/hotkeys-context
 import { useKeyboardZone } from '#ui/components/primitives/hotkeys/keyboard-zone.tsx'
 import { useZoneCommand } from '#ui/components/primitives/hotkeys/use-zone-command.ts'
 
-/** Runs a command's key while the focus is somewhere in the composer, or anywhere in the zone `scope` around it. */
+/** Runs `run` for a command's key while the focus is in the composer, or in the hotkey zone `scope` around it. */
 export function useComposerShortcut(
   hotkeyId: string,
   root: RefObject<HTMLElement | null>,

@@ -3,11 +3,11 @@ import { useLatest } from '#ui/foundation/helpers/use-latest.ts'
 
 interface PendingWrite<Payload> {
   payload: Payload
-  /** The request also opens the composer, so the write outlives a view that is left. */
+  /** The composer is being opened for this text, so the text also waits while the view is inactive. */
   expanding: boolean
 }
 
-/** Puts something into a composer that may be hidden: as soon as it is shown. A later request replaces the one before. */
+/** Writes something into a composer as soon as that is shown. A later request replaces an earlier one. */
 export function useDeferredComposerWrite<Payload>(
   composerShown: boolean,
   active: boolean,

@@ -6,7 +6,7 @@ interface DiscardPromptDialogProps {
   onClose: () => void
 }
 
-/** Asks before a prompt is dropped that the agent doesn't have. */
+/** Asks before a prompt is discarded that the agent hasn't received. */
 export function DiscardPromptDialog({ onConfirm, onClose }: DiscardPromptDialogProps) {
   const t = useTranslation()
   return (

@@ -2,7 +2,7 @@ import { useRef, useState, type DragEvent } from 'react'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import styles from './composer.module.css'
 
-/** Lies over a composer while files are dragged above it. */
+/** Covers a composer while files are dragged over it. */
 export function DropToAttachOverlay({ inset = 'calc(var(--spacing) * 1)' }: { inset?: string }) {
   const t = useTranslation()
   return (
@@ -14,10 +14,12 @@ export function DropToAttachOverlay({ inset = 'calc(var(--spacing) * 1)' }: { in
 
 const hasFiles = ({ dataTransfer }: DragEvent) => dataTransfer.types.includes('Files')
 
-/** Takes files that are dropped anywhere on an element, before the editor in it does. */
+/** Handles files that are dropped anywhere on an element, before the editor inside it would. */
 export function useFileDrop(onFiles: (files: File[]) => void) {
   const [isDragging, setDragging] = useState(false)
-  /** Entering a child comes before leaving its parent. */
+  /**
+   * How many nested elements the drag is in. The browser reports a child's `dragenter` before its parent's `dragleave`.
+   */
   const depth = useRef(0)
   const leave = (levels: number) => {
     depth.current = Math.max(0, depth.current - levels)

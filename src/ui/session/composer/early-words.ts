@@ -2,14 +2,16 @@ import { useEffect } from 'react'
 import { catchTyping } from '#ui/components/primitives/layers/catch-typing.ts'
 import type { PromptDraft } from './drafts/session-drafts.ts'
 
-/** In place of a task's id, for the terminal that is being started there. */
+/** The key for words that are typed while a new terminal of the task starts. */
 export const newTerminalOf = (taskId: string | null | undefined): string => `terminal:${taskId}`
 
-/** By task until its session has a composer, and by terminal until that is shown. */
+/**
+ * The held words: by task id until the task's session has a composer, and by terminal id until the terminal is shown.
+ */
 const held = new Map<string, string>()
 let listening: { taskId: string; end: AbortController } | undefined
 
-/** Somebody has started a task or a terminal, and has turned to nothing else since. */
+/** Whether somebody has started a task or a terminal, and hasn't turned to anything else since. */
 export const isWritingOn = (): boolean => listening !== undefined
 
 function stopListening(): void {
@@ -18,9 +20,9 @@ function stopListening(): void {
 }
 
 /**
- * Whoever has started a task may write on before its session has a composer. What they type until they turn to
- * something else stands there then. A terminal gets it as if it was typed there. `before` was held already. Answers how to
- * end that when they are led elsewhere; what they have typed until then is kept.
+ * Collects what a person types after they have started a task or terminal, until it can take the words or they turn to
+ * something else. A composer then shows them; a terminal gets them as typed input. `before` are words that were held
+ * already. Call the answered function when the person is led elsewhere; the words are kept.
  */
 export function holdEarlyWords(taskId: string, before = ''): () => void {
   stopListening()
@@ -46,7 +48,7 @@ export function holdEarlyWords(taskId: string, before = ''): () => void {
   }
 }
 
-/** The terminal has started. Another one, which may be shown before it, must not run what was typed for it. */
+/** Gives the held words to the terminal that was started for them, so that no other terminal runs them. */
 export function passEarlyWords(startedAs: string, terminalId: string): void {
   const text = held.get(startedAs)
   if (text === undefined) return
@@ -55,11 +57,11 @@ export function passEarlyWords(startedAs: string, terminalId: string): void {
   if (listening?.taskId === startedAs) listening.taskId = terminalId
 }
 
-/** For whoever took them, and was gone before they could be typed. */
+/** Puts words back that were taken for a terminal whose view ended before they were typed. */
 export const keepEarlyWords = (terminalId: string, text: string): void =>
   void held.set(terminalId, text + readEarlyWords(terminalId))
 
-/** Unlike `takeEarlyWords`, leaves them to their session. */
+/** Reads the held words without taking them, as `takeEarlyWords` does. */
 export const readEarlyWords = (taskId: string): string => held.get(taskId) ?? ''
 
 export function takeEarlyWords(taskId: string): string {
@@ -70,7 +72,7 @@ export function takeEarlyWords(taskId: string): string {
   return text
 }
 
-/** For where the person writes to a session. `isReady`: they can do so now. */
+/** Moves a task's held words into its composer's draft, as soon as `isReady` says that the person can write there. */
 export function useEarlyWords(taskId: string | undefined, draft: PromptDraft, isReady: boolean): void {
   useEffect(() => {
     const early = isReady && taskId !== undefined ? takeEarlyWords(taskId) : ''

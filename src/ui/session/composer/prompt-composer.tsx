@@ -35,20 +35,20 @@ export interface PromptComposerHandle {
   focus(): void
   editor(): ComposerEditorHandle | null
   isPreparing(): boolean
-  /** Sends the prompt with the words that are being said: as its keys do, or in the way that is given. */
+  /** Sends the prompt after the words that are being dictated. `way` replaces the default way of sending. */
   send(way?: () => void): void
 }
 
 export interface PromptComposerProps {
-  /** Where the text and the attachments stand. */
+  /** The draft that holds the text and the attachments. */
   draft: PromptDraft
   ref?: Ref<PromptComposerHandle>
   access: FileAccess
   label?: string
   placeholder?: string | undefined
-  /** Nothing can be written. */
+  /** The composer can't be written in. */
   disabled?: boolean
-  /** Runs with the keys that send a prompt. */
+  /** Called by the keys that send a prompt. */
   onSend: () => void
   onInterruptAndSend?: (() => void) | undefined
   onSendAfterTurn?: (() => void) | undefined
@@ -57,28 +57,28 @@ export interface PromptComposerProps {
   getHistory?: () => readonly string[]
   suggestions?: readonly SuggestionSource[]
   onQuoteClick?: (index: number) => void
-  /** What somebody has dictated is gone from the text. */
+  /** Called when dictated text was removed. */
   onTextReplaced?: () => void
-  /** What the person calls the conversation or form, for the title bar; null while it has no name. */
+  /** The name of the conversation or form, which the title bar shows during a dictation; null while it has none. */
   dictationTarget: string | null
-  /** Words were spoken into the text. */
+  /** Called when a dictation has changed the text. */
   onDictated?: (outcome: DictationOutcome) => void
-  /** Hears of pasted text; answers whether that is attached instead of written. */
+  /** Gets pasted text; answers true when it was attached instead of written. */
   addPastedText: (text: string) => boolean
-  /** Above the text, inside the frame. */
+  /** Shown above the text, inside the frame. */
   header?: ReactNode
   /** The agent is at work. */
   working?: boolean
-  /** Left of the buttons. */
+  /** Shown left of the buttons. */
   options?: ReactNode
-  /** At the right end: the send button, and whatever stands beside it. */
+  /** Shown at the right end: the send button and its neighbours. */
   children: ReactNode
 }
 
 const noPrompts = () => []
 const noSources: readonly SuggestionSource[] = []
 
-/** A field for prompts, with what goes into them. It stands in chats and in forms that start a session. */
+/** The field for prompts, with attachments, suggestions and dictation. Chats use it, and forms that start a session. */
 export function PromptComposer({
   draft,
   ref,

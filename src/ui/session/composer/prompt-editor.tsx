@@ -10,12 +10,12 @@ import { useSendShortcut } from './send-menu/composer-actions.ts'
 import type { PromptEdit } from './sending/prompt-edits.ts'
 import type { ChatSending } from './sending/use-chat-sending.ts'
 
-/** Writes an earlier prompt anew, in the composer's place. */
+/** Replaces the composer while an earlier prompt is edited. */
 export function PromptEditor({ edit, sending }: { edit: PromptEdit; sending: ChatSending }) {
   const t = useTranslation()
   const editor = useRef<ComposerEditorHandle>(null)
   const { draft, attachments } = edit
-  /** Places in the prompt's own list. */
+  /** The attachments that are kept, as indexes into the prompt's list. */
   const [kept, setKept] = useState(() => attachments.map((_, place) => place))
   const isEmpty = useDraft(draft, ({ text }) => text.trim() === '') && kept.length === 0
   useEffect(() => editor.current?.focus(), [])

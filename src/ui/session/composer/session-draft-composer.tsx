@@ -5,7 +5,7 @@ import { sessionDrafts } from './drafts/session-drafts.ts'
 import { PromptComposer, type PromptComposerProps } from './prompt-composer.tsx'
 import { useLatest } from '#ui/foundation/helpers/use-latest.ts'
 
-/** Which dictation keys reach the composer and what stands in it; null for none. */
+/** The hotkey zone in which the dictation key works for composers below; null for none. */
 const DictationHotkeyScope = createContext<string | null>(null)
 export const useDictationHotkeyScope = (): string | null => use(DictationHotkeyScope)
 
@@ -13,12 +13,12 @@ const labelOf = ({ label }: SessionRecord) => label
 
 export interface SessionDraftComposerProps extends Omit<PromptComposerProps, 'draft' | 'dictationTarget'> {
   sessionId: string
-  /** Hears of the draft's text at first and after each change, before it is painted. */
+  /** Called with the draft's text at first and after each change, before it is painted. */
   onTextCommitted?: (text: string) => void
   dictationHotkeyScope?: string | null
 }
 
-/** A composer that writes a session's stored draft. */
+/** A composer for a session's stored draft. */
 export function SessionDraftComposer({
   sessionId,
   onTextCommitted,
@@ -40,7 +40,7 @@ export function SessionDraftComposer({
   )
 }
 
-/** How much of the agent's memory a session takes, as its record tells it. */
+/** How much of the model's context a session uses, from its record. */
 export interface SessionUsage {
   contextUsage: unknown
   contextCost: unknown
@@ -48,14 +48,14 @@ export interface SessionUsage {
 }
 
 export interface SessionComposerWithUsageProps extends SessionDraftComposerProps {
-  /** Of an earlier reading, until the session tells its own. */
+  /** An earlier reading, shown until the session reports its usage. */
   lastUsage?: unknown
   renderUsage: (usage: SessionUsage) => ReactNode
 }
 
 const usageOf = ({ usage, promptCache }: SessionRecord) => ({ usage, promptCache })
 
-/** The same with the session's live usage beside the send button. */
+/** A `SessionDraftComposer` with the session's context usage beside the send button. */
 export function SessionComposerWithUsage({
   lastUsage,
   renderUsage,

@@ -10,7 +10,7 @@ import {
 } from '#ui/session/transcript/rows/context-usage/context-usage-card.tsx'
 import type { SessionUsage } from './session-draft-composer.tsx'
 
-/** How full the agent's memory is; nothing until the agent tells. */
+/** Shows how much of the model's context is used. Draws nothing until the agent reports it. */
 export function UsageIndicator({ contextUsage, contextCost, resting }: SessionUsage & { resting: boolean }) {
   const t = useTranslation()
   if (!isRecord(contextUsage)) return null

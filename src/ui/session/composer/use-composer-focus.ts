@@ -6,15 +6,17 @@ import type { PromptComposerHandle } from './prompt-composer.tsx'
 
 const composers = new WeakSet<Element>()
 
-/** Only the size of the window brought the composer, and the person writes in a shell or a note. */
+/**
+ * Whether the person writes in a shell or a note, and the composer has appeared only because the window's size changed.
+ */
 function isLeftElsewhere(): boolean {
   const field = findFieldBeforeResize()
   return field !== null && !composers.has(field)
 }
 
 /**
- * Leads whoever comes to write into the composer. A page may still be loading when its person opens a menu, which would
- * close as soon as it lost the focus, or searches for something, whose words would go to the agent.
+ * Focuses the composer when its view opens. It leaves the focus alone when the person has opened a menu or a search
+ * meanwhile: the menu would close, and their words would go to the agent.
  */
 export function useComposerFocus(composer: RefObject<PromptComposerHandle | null>, active: boolean): void {
   const comeToWrite = useCallback(() => {

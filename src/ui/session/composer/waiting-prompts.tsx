@@ -23,11 +23,11 @@ interface WaitingPromptsProps {
   >
   /** The id of a queued prompt that the transcript shows already. */
   shownPromptId?: string | undefined
-  /** It stands below. Without one, what is taken back would be out of sight, and is shown here. */
+  /** The composer below. Without one, a prompt that is taken back would be out of sight, so it is shown here. */
   composer?: RefObject<Pick<PromptComposerHandle, 'focus'> | null>
 }
 
-/** What a person has written and the agent doesn't have yet: queued, on its way, or not sent at all. */
+/** Lists the prompts that the agent doesn't have yet: queued, being sent, or not sent at all. */
 export function WaitingPrompts({ sessionId, sending, shownPromptId, composer }: WaitingPromptsProps) {
   const t = useTranslation()
   const [discardedId, setDiscardedId] = useState<string | null>(null)
@@ -37,7 +37,7 @@ export function WaitingPrompts({ sessionId, sending, shownPromptId, composer }: 
   )
   const waiting = listWaiting(queued).filter(({ promptId }) => promptId !== shownPromptId)
   const draft = useDraft(sending.draft, (now) => (!composer && !isBlankDraft(now) ? now : null))
-  /** The button goes with its prompt, and the person writes on. */
+  /** Takes a prompt back and focuses the composer, because the pressed button disappears with the prompt. */
   const takeBack = async (taking: Promise<void> | void) => {
     await taking
     composer?.current?.focus()
@@ -117,7 +117,7 @@ interface WaitingPromptProps {
   prompt: { text?: string; attachments?: readonly unknown[] }
   state: PlainMessageKey
   isFailed?: boolean
-  /** Why it was not sent. */
+  /** Why the prompt was not sent. */
   reason?: string | undefined
   children?: ReactNode
 }
@@ -141,7 +141,7 @@ interface LoneWaitingPromptProps extends Pick<WaitingPromptProps, 'prompt' | 'ch
   state: 'sending' | 'set-aside' | 'rejected'
 }
 
-/** For a prompt of a session that is not there yet. */
+/** Draws the prompt of a session that doesn't exist yet. */
 export function LoneWaitingPrompt({ state, ...prompt }: LoneWaitingPromptProps) {
   const t = useTranslation()
   return (
@@ -151,7 +151,7 @@ export function LoneWaitingPrompt({ state, ...prompt }: LoneWaitingPromptProps) 
   )
 }
 
-/** Most prompts are there at once; only for those that aren't, a line is worth its place. */
+/** Shows a prompt that is being sent, but only after a moment: most of them arrive at once. */
 function SendingPrompt({ prompt }: { prompt: SentPrompt }) {
   const [isSlow, setSlow] = useState(false)
   useEffect(() => {

@@ -9,24 +9,27 @@ import { logFailure } from '#ui/foundation/diagnostics/page-log.ts'
 export interface AuthenticationRequest {
   adapterId: string
   methodId: string
-  /** What was entered in the method's form. */
+  /** The values that were entered in the method's form. */
   vars: Record<string, string>
   accountId?: string | null
-  /** The sign-in lasts until the person ends it elsewhere, so it needs the `signal` of whoever owns it. */
+  /** The sign-in lasts until the person completes it elsewhere, so it needs the `signal` of its owner. */
   cancellable: boolean
   signal?: AbortSignal
 }
 
-/** With a `terminalId`, the sign-in goes on in that terminal. */
+/** With a `terminalId`, the sign-in continues in that terminal. */
 export type AuthenticationResult = Partial<StartedAuthentication> & AuthenticationOutcome
 
-/** How long a question for the outcome may take one of the places that all windows share, and how long it then leaves it. */
+/**
+ * How long a request for the outcome may stay open, and the pause before the next one. All windows share the browser's
+ * few connections.
+ */
 const askMs = 1500
 const pauseMs = 1500
 
 /**
- * How a sign-in ends. A person may take many minutes for it, so it is asked again and again: requests that waited as long
- * would hold up what all windows read in the background.
+ * Waits for the outcome of a sign-in. A person may take minutes for it, so short requests are repeated: a long one
+ * would block other windows' reads.
  */
 export async function followAuthentication(
   agent: BackendClient['agent'],
@@ -44,7 +47,7 @@ export async function followAuthentication(
   }
 }
 
-/** Signs an agent's account in. A sign-in whose owner goes is cancelled, also one that goes on in a terminal. */
+/** Signs an agent's account in. When `signal` aborts, the sign-in is cancelled, also one in a terminal. */
 export async function signAdapterIn(
   agent: BackendClient['agent'],
   { adapterId, methodId, vars, accountId = null, cancellable, signal }: AuthenticationRequest,

@@ -8,7 +8,10 @@ import {
 import type { AgentPreset } from '#common/agents/selection/launch-options.ts'
 import { noLaunchOverrides, type SessionLaunchOverrides } from '#ui/work/agents/launch-choice.ts'
 
-/** The stored agent of an automation or action, as the agent settings show it. Without one, it gets that of a new task. */
+/**
+ * Reads the stored agent of an automation or action as launch overrides. Without a stored one, it is that of a new
+ * task.
+ */
 export function overridesOfAgentConfig(agentConfig: unknown, presets: readonly AgentPreset[]): SessionLaunchOverrides {
   const selection = parseAgentSelection(agentConfig)
   if (isPresetSelection(selection)) {

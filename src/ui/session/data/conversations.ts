@@ -9,10 +9,10 @@ import { useBackendClient, type BackendClient } from '#ui/foundation/client/back
 import { isMethodNotOffered } from '#ui/foundation/client/errors.ts'
 import { restartFailureText } from '#ui/session/view/actions/lifecycle.ts'
 
-/** A conversation in an agent program's own store, as far as it is known. */
+/** What is known of a conversation that an agent program has stored. */
 export type ConversationReference = Omit<ConversationIdentity, 'cwd'> & { cwd?: string }
 
-/** The same for every sight of a conversation, and another for each other one. */
+/** A key that is the same wherever a conversation is found, and different for each conversation. */
 export function sessionIdentityKey(reference: ConversationReference): string {
   const { adapterId, sessionId, conversationScope, resumeSource } = reference
   const source = [resumeSource?.version ?? null, resumeSource?.store ?? null, resumeSource?.family ?? null]
@@ -26,7 +26,7 @@ export function sessionIdentityKey(reference: ConversationReference): string {
 export const previewUnavailableCode = 'conversation_preview_unavailable'
 const unavailable = (message: string) => new CodedError(previewUnavailableCode, message, { kind: 'unavailable' })
 
-/** A stored conversation's text, to be read before somebody goes on with it. */
+/** The text of a stored conversation, to read before continuing it. */
 export function discoveredSessionHistoryQuery(
   agent: BackendClient['agent'],
   reference: ConversationReference | undefined,
@@ -66,14 +66,14 @@ export function discoveredSessionHistoryQuery(
 
 export interface ContinueConversationInput {
   taskId: string | null
-  /** `live`: an agent program holds it now. */
+  /** `live`: the conversation is open in an agent program now. */
   target: { kind: 'live'; sessionId: string } | { kind: 'stored'; session: DiscoveredConversation }
   worktreeId?: string
   repoId?: string
   startedFrom?: StartedFrom
 }
 
-/** Goes on in Orvane with a conversation that was begun in an agent program. */
+/** Continues a conversation in Orvane that was begun in an agent program. */
 export function useContinueConversation() {
   const { agent } = useBackendClient()
   const queryClient = useQueryClient()

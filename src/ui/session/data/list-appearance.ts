@@ -12,8 +12,8 @@ interface Watcher<Item> {
 
 export interface ListAppearanceWatcher<Item> {
   /**
-   * Hears of each new item that matches. A list that the page hasn't read tells nothing of what is new in it, unless the
-   * watcher knows its item by the key of a launch.
+   * Calls `onAppear` for each new item that matches. While the page hasn't read the list, nobody can tell what is new,
+   * so only an item with a known launch key is reported then.
    */
   watch(match: Watcher<Item>['match'], onAppear: Watcher<Item>['onAppear'], options?: WatchOptions): () => void
   dispose(): void
@@ -23,7 +23,7 @@ interface WatchOptions {
   byLaunchKey?: boolean
 }
 
-/** By then, nobody waits for it any more: a large repository may take minutes to be cloned. */
+/** How long an item is waited for. Cloning a large repository may take minutes. */
 const expiryMs = 15 * 60_000
 
 export function createListAppearanceWatcher<Item extends Listed>(

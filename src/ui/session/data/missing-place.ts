@@ -7,7 +7,7 @@ import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { useRecreateTaskFolder, useRecreateWorktree, useTaskResources } from '#ui/work/tasks/task-resources.ts'
 
-/** Where a session worked, when that is gone from the disk and can be made again. */
+/** The missing folder of a session, when it can be made again. */
 export type MissingPlace =
   | {
       kind: 'worktree'
@@ -16,7 +16,7 @@ export type MissingPlace =
       repoPath: string
       repoId: string
       worktreeId: string
-      /** Orvane has cleaned it up itself, so nobody has to be asked. */
+      /** Orvane has cleaned the worktree up itself, so it restores it without asking. */
       reclaimed: boolean
     }
   | { kind: 'folder'; path: string; resourceId: string }
@@ -59,11 +59,11 @@ export function missingSessionPlace(
 }
 
 interface RecreateOptions {
-  /** The worktree was cleaned up by Orvane, which brings it back and may clean it up again later. */
+  /** Restore a worktree that Orvane has cleaned up. It may be cleaned up again later. */
   restore?: boolean
 }
 
-/** Whoever asks for it tells of a failure. */
+/** Makes a session's folder again. The caller reports a failure. */
 export function useRecreatePlace() {
   const folder = useRecreateTaskFolder({ failed: null })
   const worktree = useRecreateWorktree({ failed: null })
@@ -76,7 +76,7 @@ export function useRecreatePlace() {
   }
 }
 
-/** Finds out whether a session's place is gone, and makes it again. */
+/** Whether a session's folder is missing, and the function that makes it again. */
 export function useMissingSessionPlace(
   { taskId, repoId, worktreeId }: Pick<SessionRecord, 'taskId' | 'repoId' | 'worktreeId'>,
   { enabled = true }: { enabled?: boolean } = {},

@@ -12,7 +12,7 @@ import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 type Sessions = readonly SessionRecord[]
 const everySession = (sessions: Sessions) => sessions
 
-/** Reads the sessions. Whoever needs one alone uses `useAgentSessionById`, which leaves the reading to others. */
+/** The list of sessions. To read a single one, use `useAgentSessionById`, which doesn't load the list. */
 export const useAgentSessions = <Selected = Sessions>(
   select: (sessions: Sessions) => Selected = everySession as never,
   { enabled = true }: { enabled?: boolean } = {},
@@ -49,7 +49,10 @@ export interface RosterState<Selected> {
   isError: boolean
 }
 
-/** The page's sessions, with those of a task that the roster leaves out. Renders anew only when what is selected changes. */
+/**
+ * Selects from the listed sessions and those of a task that the list leaves out. The component renders again only when
+ * the selection changes.
+ */
 export function useSessionRosterSelect<Selected>(
   taskId: string | undefined,
   includeTask: boolean,
@@ -74,7 +77,7 @@ export function useSessionRosterSelect<Selected>(
 export const useSessionRoster = (taskId: string | undefined, includeTask: boolean): RosterState<Sessions> =>
   useSessionRosterSelect(taskId, includeTask, everySession)
 
-/** Events update a session in both lists, but only the roster is replaced as a whole: it has the say. */
+/** Joins the two lists. Where both have a session, the roster counts: it alone is replaced as a whole. */
 function mergeRosters(roster: Sessions, ofTask: Sessions = []): Sessions {
   const known = new Set(roster.map(({ id }) => id))
   const others = ofTask.filter(({ id }) => !known.has(id))

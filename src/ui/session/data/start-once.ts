@@ -2,7 +2,7 @@ import type { StartSessionRequest } from '#common/session/start-request.ts'
 import type { BackendClient } from '#ui/foundation/client/backend-client.ts'
 import { errorCodeOf } from '#ui/foundation/client/errors.ts'
 
-/** Starts the session that has this id, or finds it started by an earlier attempt whose answer was lost. */
+/** Starts the session with this id, unless an earlier attempt whose answer was lost has started it. */
 export async function startOnce(
   agent: Pick<BackendClient['agent'], 'startSession'>,
   request: StartSessionRequest & { sessionId: string },

@@ -1,7 +1,7 @@
 import type { FlowProps } from '#ui/shell/frame/flows.ts'
 import { AgentGraphView } from './view/agent-graph-view.tsx'
 
-/** All that the person's agents do, as a page. */
+/** The page with the graph of all tasks and sessions. */
 export default function AgentGraphPage({ viewOptions }: FlowProps['agent-graph']) {
   return (
     <AgentGraphView

@@ -7,7 +7,7 @@ const AgentGraphView = late(() => import('./view/agent-graph-view.tsx'), 'AgentG
 
 const drawAgentGraph = (options: AgentGraphOptions) => <AgentGraphView {...options} />
 
-/** Gives sessions the graph of their own turns and tool calls. */
+/** Lets sessions show the graph of their own turns and tool calls. */
 const AgentGraph = ({ children }: { children: ReactNode }) => (
   <DrawAgentGraphContext value={drawAgentGraph}>{children}</DrawAgentGraphContext>
 )

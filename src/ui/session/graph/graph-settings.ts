@@ -1,11 +1,11 @@
 import { createContext } from 'react'
 import type { GraphOrientation } from './model/layout.ts'
 
-/** What a place can keep of the graph that it shows. */
+/** The options of a graph that can be stored. */
 export interface KeptGraphOptions {
   depth?: number
   orientation?: GraphOrientation
-  /** Off by default are the sessions that rest. */
+  /** Which sessions are shown; those that have ended are left out by default. */
   sessions?: 'active' | 'ended' | 'all'
   groupTools?: boolean
   autoZoom?: boolean
@@ -18,5 +18,7 @@ export interface GraphSettings {
   onChange: (changes: KeptGraphOptions) => void
 }
 
-/** Given by a place that keeps the options of its graph by itself. Elsewhere the browser keeps them for all graphs. */
+/**
+ * Provided by views that store their graph's options themselves. Without it, the browser stores them for all graphs.
+ */
 export const GraphSettingsContext = createContext<GraphSettings | null>(null)

@@ -3,7 +3,7 @@ import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import styles from './launch-wait.module.css'
 import { ThinkingOrbit } from './thinking-orbit.tsx'
 
-/** In the place of a conversation that has not begun. */
+/** Shown in place of a conversation that hasn't begun. */
 export function LaunchWaitCaption({ stillWaiting }: { stillWaiting: boolean }) {
   const t = useTranslation()
   return (
@@ -14,7 +14,7 @@ export function LaunchWaitCaption({ stillWaiting }: { stillWaiting: boolean }) {
   )
 }
 
-/** Below a conversation whose agent has not said a word yet. */
+/** Shown below a conversation until the agent says its first word. */
 export function ThinkingIndicator({ stillWaiting, children }: { stillWaiting: boolean; children?: ReactNode }) {
   const t = useTranslation()
   return (
@@ -26,7 +26,7 @@ export function ThinkingIndicator({ stillWaiting, children }: { stillWaiting: bo
   )
 }
 
-/** The agent lets its person wait for long. */
+/** Says that the agent has been silent for unusually long. */
 export function LaunchStalledNotice({ turnRunning }: { turnRunning: boolean }) {
   const t = useTranslation()
   return (

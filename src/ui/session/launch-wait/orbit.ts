@@ -1,24 +1,24 @@
 const fullTurn = 2 * Math.PI
 
 interface OrbitBody {
-  /** From 0, the focus, to 1, on the ellipse. */
+  /** How far the bodies are from the centre, from 0 at the focus to 1 on the ellipse. */
   reach: number
-  /** How far it is ahead on its way, in radians. */
+  /** How far a body is ahead on its way, in radians. */
   off: number
   size: number
   op: number
 }
 
 export interface OrbitPreset {
-  /** Radians in a second. */
+  /** Radians per second. */
   speed: number
   rx: number
   ry: number
-  /** Of the ellipse, from 0 to below 1. */
+  /** The eccentricity of the ellipse, from 0 to below 1. */
   ecc: number
   /** How fast the ellipse itself turns, relative to `speed`. */
   turn: number
-  /** What is left of size and opacity at the far side. */
+  /** The share of its size and opacity that a body keeps at the far side. */
   backScale: number
   backDim: number
   bodies: readonly [OrbitBody, OrbitBody, OrbitBody]
@@ -27,7 +27,7 @@ export interface OrbitPreset {
 export interface OrbitPoint {
   x: number
   y: number
-  /** From -1, far, to 1, near. */
+  /** The depth, from -1 (far) to 1 (near). */
   z: number
   scale: number
   opacity: number
@@ -38,7 +38,7 @@ export interface OrbitSegment {
   holdMs: number
 }
 
-/** Of a dot, whose other sizes are given by its scale. */
+/** The diameter of a dot at scale 1, in pixels. */
 export const dotSize = 6
 
 const lerp = (from: number, to: number, fraction: number) => from + (to - from) * fraction
@@ -57,7 +57,7 @@ export function blendPresets(one: OrbitPreset, other: OrbitPreset, fraction: num
   }
 }
 
-/** Slow at both ends, so that nobody sees a shape begin to change. */
+/** An easing that is slow at both ends, so that nobody sees a shape begin to change. */
 const smootherstep = (u: number) => u ** 3 * (u * (6 * u - 15) + 10)
 
 interface Timeline {
@@ -68,7 +68,7 @@ interface Timeline {
 export const timelineLength = ({ segments, transitionMs }: Timeline): number =>
   segments.reduce((length, { holdMs }) => length + holdMs + transitionMs, 0)
 
-/** The shape at a time: each segment holds its own, and then turns into the next one's. */
+/** The shape at a time: each segment holds its own for a while, and then turns into the next one's. */
 export function presetAt({ segments, transitionMs }: Timeline, time: number): OrbitPreset {
   let index = 0
   let start = 0
@@ -84,7 +84,7 @@ export function presetAt({ segments, transitionMs }: Timeline, time: number): Or
   return blendPresets(preset, segments[(index + 1) % segments.length]!.preset, smootherstep(past / transitionMs))
 }
 
-/** Kepler's equation, by Newton's method. */
+/** Solves Kepler's equation by Newton's method. */
 function eccentricAnomaly(mean: number, ecc: number): number {
   let anomaly = ecc < 0.8 ? mean : Math.PI
   for (let step = 0; step < 6; step += 1) {
@@ -93,7 +93,7 @@ function eccentricAnomaly(mean: number, ecc: number): number {
   return anomaly
 }
 
-/** Where the bodies are when the orbit has come to `angle`, and its ellipse has turned by `rotation`. */
+/** The positions of the bodies when they have come to `angle` and the ellipse has turned by `rotation`. */
 export function orbitPoints(preset: OrbitPreset, angle: number, rotation: number): OrbitPoint[] {
   const { rx, ry, ecc, backScale, backDim } = preset
   const [sin, cos] = [Math.sin(rotation), Math.cos(rotation)]
@@ -115,11 +115,11 @@ export function orbitPoints(preset: OrbitPreset, angle: number, rotation: number
   })
 }
 
-/** By what a turn must be stretched so that the loop ends as it began. */
+/** The factor that stretches a turn so that the loop ends where it began. */
 export const wholeTurns = (total: number): number =>
   total > 1e-6 ? (Math.max(1, Math.round(total / fullTurn)) * fullTurn) / total : 1
 
-/** One row for each step, with the points of the three bodies. The last row is where the first one is. */
+/** The positions of the three bodies for each step of the loop. The last row equals the first one. */
 export function sampleOrbit(timeline: Timeline, samplesPerSecond: number): OrbitPoint[][] {
   const length = timelineLength(timeline)
   const steps = Math.ceil((length / 1000) * samplesPerSecond)
@@ -146,7 +146,7 @@ export function sampleOrbit(timeline: Timeline, samplesPerSecond: number): Orbit
 
 export type OrbitLayer = 'back' | 'front'
 
-/** One body's way in one of the two layers. It changes from one to the other exactly where it passes the centre. */
+/** The keyframes of one body in the front or the back layer. It changes layers exactly where it passes the centre. */
 export function layerKeyframes(points: readonly OrbitPoint[], layer: OrbitLayer): Keyframe[] {
   const steps = points.length - 1
   const isIn = ({ z }: OrbitPoint) => (layer === 'front' ? z >= 0 : z < 0)

@@ -57,7 +57,7 @@ const samplesPerSecond = 24
 
 let motion: { durationMs: number; back: Keyframe[][]; front: Keyframe[][] } | undefined
 
-/** Computed once, when the first indicator is shown. */
+/** The keyframes, computed when the first indicator is shown. */
 export function getThinkingMotion(): NonNullable<typeof motion> {
   if (!motion) {
     const rows = sampleOrbit(timeline, samplesPerSecond)

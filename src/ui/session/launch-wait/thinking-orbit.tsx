@@ -5,7 +5,7 @@ import styles from './launch-wait.module.css'
 
 const dots = [0, 1, 2]
 
-/** Three dots around a centre, for an agent that thinks. Nothing runs while nobody can see them. */
+/** Three dots that circle a centre while the agent thinks. The animation stops while it is out of sight. */
 export function ThinkingOrbit() {
   const box = useRef<HTMLSpanElement>(null)
   const isHidden = useIsHidden()

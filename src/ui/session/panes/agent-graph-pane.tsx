@@ -5,7 +5,7 @@ import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import styles from './agent-graph-pane.module.css'
 
-/** How a graph of agents' turns and tool calls is shown. */
+/** The options for embedding the graph of agents' turns and tool calls. */
 export interface AgentGraphOptions {
   scope: { sessionIds: readonly string[] }
   showRail: boolean
@@ -18,10 +18,10 @@ export interface AgentGraphOptions {
   defaultOrientation: 'vertical'
 }
 
-/** Null where no graph is drawn; the pane is absent then. */
+/** Draws a graph; null where there is none, so that no graph pane is offered. */
 export const DrawAgentGraphContext = createContext<((options: AgentGraphOptions) => ReactNode) | null>(null)
 
-/** The turns and tool calls of one session. */
+/** Shows the turns and tool calls of one session. */
 export function AgentGraphPane({ sessionId, onHide }: { sessionId: string; onHide: () => void }) {
   const t = useTranslation()
   const drawGraph = use(DrawAgentGraphContext)

@@ -14,7 +14,7 @@ export function OpenPlanButton({ onOpen }: { onOpen: () => void }) {
   )
 }
 
-/** Offers a plan that no row of the transcript stands for. */
+/** Offers to open a plan that no row of the transcript shows. */
 export function LoosePlanOffer() {
   const offer = use(PlanOfferContext)
   return offer?.toolCallId === null && <OpenPlanButton onOpen={offer.open} />

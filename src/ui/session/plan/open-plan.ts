@@ -5,12 +5,12 @@ import type { SessionStreamState } from '#ui/session/transcript/stream/stream-st
 import { useSessionStream } from '#ui/session/transcript/stream/use-session-transcript.ts'
 import { openSubagentPane } from '#ui/session/view/subagents/open-pane.ts'
 
-/** By session whose plan is open: what had the focus before. */
+/** The sessions whose plan is open, each with the element that had the focus before. */
 const openPlans = createPageValue<ReadonlyMap<string, Element | null>>(new Map())
 
-/** Offers the latest plan for review. */
+/** The latest plan, which can be opened for review. */
 export interface PlanOffer {
-  /** The tool call that has brought the plan; null for one that the agent gave in another way. */
+  /** The tool call that proposed the plan; null when the agent gave it in another way. */
   toolCallId: string | null
   open: () => void
 }
@@ -18,14 +18,17 @@ export interface PlanOffer {
 export const PlanOfferContext = createContext<PlanOffer | null>(null)
 
 interface OpenPlan {
-  /** Null without a plan that can be reviewed. */
+  /** Null when there is no plan to review. */
   offer: PlanOffer | null
-  /** The plan's text while its pane is open. */
+  /** The plan's text while its pane is open, else null. */
   plan: string | null
   close: () => void
 }
 
-/** What the agent then writes into the plan's file still belongs to the call that proposed the plan. */
+/**
+ * The latest plan and its tool call. What the agent writes into the plan's file later still belongs to the call that
+ * proposed the plan.
+ */
 function latestPlanOf({ plans, planToolCallIds }: SessionStreamState) {
   const latest = plans.at(-1)
   return latest && { markdown: latest.markdown, toolCallId: [...planToolCallIds].at(-1) ?? null }

@@ -1,15 +1,15 @@
 import { createTextPlaces, toLiveRange } from '#ui/session/transcript/search/text-places.ts'
 import { walkSearchableText } from '#ui/session/transcript/search/walk-text.ts'
 
-/** Line breaks of the source, and those between blocks, are no part of what a person selects. */
+/** Makes each run of whitespace one space, because line breaks in the source aren't part of a selected text. */
 export const foldSpace = (text: string): string => text.replace(/\s+/g, ' ').trim()
 
-/** Where the passages stand in a document; one that isn't there any more has no place. */
+/** Finds the passages in a document. A passage that is no longer there is undefined. */
 export function findPassages(root: Element, quotes: readonly string[]): (Range | undefined)[] {
   const nodes: { node: Text; text: string; gap: string }[] = []
   walkSearchableText(root, (node) => nodes.push({ node, text: node.data, gap: '' }))
   const places = createTextPlaces(nodes)
-  /** The document without any space, and the place of each of its characters. */
+  /** The position of each character of the document that isn't whitespace. */
   const dense = [...places.text.matchAll(/\S/g)].map(({ index }) => index)
   const text = dense.map((place) => places.text[place]).join('')
   return quotes.map((quote) => {
@@ -25,6 +25,6 @@ export const holdsPoint = (range: Range, { clientX, clientY }: { clientX: number
     ({ left, right, top, bottom }) => clientX >= left && clientX <= right && clientY >= top && clientY <= bottom,
   )
 
-/** Where the passage ends, from the top of what a scrolled box holds. */
+/** The distance from the top of a scrolled box's content to the end of a passage. */
 export const bottomIn = (box: Element, range: Range): number =>
   range.getBoundingClientRect().bottom - box.getBoundingClientRect().top + box.scrollTop

@@ -18,7 +18,7 @@ interface PlanCommentEditorProps {
   onClose: () => void
 }
 
-/** Stands below the passage that it is about. */
+/** The editor for a comment, below the passage that it is about. */
 export function PlanCommentEditor({ selection, body, onSave, onRemove, onClose }: PlanCommentEditorProps) {
   const t = useTranslation()
   const id = useId()
@@ -27,7 +27,7 @@ export function PlanCommentEditor({ selection, body, onSave, onRemove, onClose }
   const isReady = text.trim() !== ''
   const isUnsaved = isReady && text !== body
   useUnsavedWork(isUnsaved)
-  /** Nothing is left to save. */
+  /** The comment was saved or removed, so the closing editor has nothing to save. */
   const isSettled = useRef(false)
   const saveRest = useEffectEvent(() => {
     if (!isSettled.current && isUnsaved) onSave(text.trim())

@@ -7,11 +7,11 @@ export interface PlanNote extends PlanComment {
   id: string
 }
 
-/** What the person has to say to a plan, and hasn't sent yet. */
+/** A person's comments on a plan and their changes to it, before they are sent. */
 export interface PlanNotes {
-  /** The plan that they read. */
+  /** The plan that the person was reading. */
   presented: string
-  /** Null while they have changed nothing in it. */
+  /** The edited plan; null while nothing in it was changed. */
   edited: string | null
   comments: readonly PlanNote[]
 }
@@ -24,7 +24,7 @@ function parseNotes(value: unknown): PlanNotes | undefined {
   return Array.isArray(comments) && comments.every(isNote) ? { presented, edited, comments } : undefined
 }
 
-/** By session. They outlive the pane and the page. */
+/** The notes of each session. The browser stores them, so that they outlive the page. */
 const allNotes = createStoredValue('planNotes', (stored): Readonly<Record<string, PlanNotes>> =>
   Object.fromEntries(
     Object.entries(recordOf(stored) ?? {}).flatMap(([sessionId, value]) => {
@@ -34,7 +34,7 @@ const allNotes = createStoredValue('planNotes', (stored): Readonly<Record<string
   ),
 )
 
-/** `undefined` forgets them. */
+/** Stores a session's notes; undefined deletes them. */
 export const writePlanNotes = (sessionId: string, notes: PlanNotes | undefined): void =>
   allNotes.update(({ [sessionId]: _, ...others }) => (notes ? { ...others, [sessionId]: notes } : others))
 

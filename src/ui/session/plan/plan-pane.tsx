@@ -19,12 +19,15 @@ import { useRequestPlanChanges } from './use-request-plan-changes.ts'
 
 interface PlanPaneProps {
   session: SessionRecord
-  /** The newest that the agent has given. */
+  /** The agent's latest plan. */
   plan: string
   onClose: () => void
 }
 
-/** The agent's plan as a document. The person edits it, comments on passages, and sends all that back as one prompt. */
+/**
+ * Shows the agent's plan as a document. The person can edit it and comment on passages, and send all that back as one
+ * prompt.
+ */
 export function PlanPane({ session, plan, onClose }: PlanPaneProps) {
   const t = useTranslation()
   const { id: sessionId } = session
@@ -33,7 +36,7 @@ export function PlanPane({ session, plan, onClose }: PlanPaneProps) {
   const { presented, edited, comments } = notes
   const shown = edited ?? presented
   const [isEditing, setEditing] = useState(false)
-  /** What would drop the person's edits. */
+  /** The question that is open because an action would drop the person's edits. */
   const [asking, setAsking] = useState<'newer' | 'reset' | null>(null)
 
   const pane = useRef<HTMLElement>(null)
@@ -53,7 +56,7 @@ export function PlanPane({ session, plan, onClose }: PlanPaneProps) {
   const locked = send.isPending
   const canSend = takesPrompts(session)
 
-  /** Newer than what is drawn, when a comment's editor goes and saves its last words. */
+  /** Reads the stored notes, because a closing comment editor may save into them after the last render. */
   const readNotes = () => readPlanNotes(sessionId) ?? noNotes
   const change = (next: Partial<PlanNotes>) => {
     const changed = { ...readNotes(), ...next }

@@ -1,12 +1,12 @@
-/** A passage of a plan, and what the person says to it. */
+/** A comment on a passage of a plan. */
 export interface PlanComment {
   quote: string
   body: string
 }
 
-/** How the agent is to go on. */
+/** What the prompt asks the agent to do after it has read the changes. */
 export interface PlanClosing {
-  /** It waits for the person's word on this plan. */
+  /** The agent waits for an answer to this plan. */
   awaitsReview: boolean
 }
 
@@ -16,7 +16,10 @@ const quoteBlock = (text: string) =>
     .map((line) => `> ${line}`.trimEnd())
     .join('\n')
 
-/** What the agent gets to read, so it is English. Null when the person has changed nothing. */
+/**
+ * The prompt with the person's changes to a plan. It is in English, because the agent reads it. Null when nothing was
+ * changed.
+ */
 export function formatPlanChangeRequest(
   presented: string,
   edited: string,

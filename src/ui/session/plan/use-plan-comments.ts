@@ -3,25 +3,25 @@ import { canHighlight, highlightNames, paintHighlight } from '#ui/session/transc
 import { bottomIn, findPassages, foldSpace, holdsPoint } from './passages.ts'
 import type { PlanNote } from './plan-notes.ts'
 
-/** A comment that is being written. */
+/** The passage on which a comment is being written. */
 export interface PlanSelection {
   quote: string
-  /** Where the passage ends in the document. */
+  /** The distance from the document's top to the end of the passage. */
   top: number
-  /** Of a comment that was there before. */
+  /** The id of the comment, when an existing one is edited. */
   commentId?: string
 }
 
 interface PlanCommentsOptions {
   comments: readonly PlanNote[]
-  /** Changes whenever the document is drawn anew. */
+  /** The plan's text: when it changes, the document is drawn anew and the marks are set again. */
   source: string
   enabled: boolean
   locked: boolean
   document: RefObject<HTMLElement | null>
 }
 
-/** Lets the person comment on what they select in a plan, and marks the passages that have a comment. */
+/** Lets the person comment on selected text of a plan, and marks the passages that have comments. */
 export function usePlanComments({ comments, source, enabled, locked, document: root }: PlanCommentsOptions) {
   const [selection, setSelection] = useState<PlanSelection | null>(null)
   const passages = useRef<{ note: PlanNote; range: Range }[]>([])
@@ -42,7 +42,7 @@ export function usePlanComments({ comments, source, enabled, locked, document: r
     return () => paintHighlight(highlightNames.quote, element, [])
   }, [comments, source, root])
 
-  /** After a press in the document, or for what was selected with the keys. */
+  /** Opens the comment editor for the selected text, or for the marked passage that was clicked. */
   function planSelectionToComment(event?: { clientX: number; clientY: number }): void {
     const element = root.current
     if (!enabled || locked || !element) return

@@ -8,11 +8,11 @@ import type { PlanNotes } from './plan-notes.ts'
 
 interface OpenReview {
   requestId: string
-  /** Missing for an agent that offers no way to refuse. */
+  /** The answer that refuses the plan; missing for an agent that offers none. */
   refusal: RequestAnswer | undefined
 }
 
-/** What the agent asks for its latest plan: whether it may go on with it. */
+/** The agent's open request to begin with its latest plan. */
 function findOpenReview({ messages, pendingPlanReview, plans }: SessionStreamState): OpenReview | null {
   const sourceId = plans.at(-1)?.sourceId
   const request = messages.findLast(
@@ -28,7 +28,7 @@ function findOpenReview({ messages, pendingPlanReview, plans }: SessionStreamSta
   return { requestId: pendingPlanReview.requestId, refusal: { kind: 'plan', decision: { kind: 'reject' } } }
 }
 
-/** Sends the person's changes to a plan. An agent that waits for their word on it hears first that it may not begin. */
+/** Sends the person's changes to a plan. When the agent waits for an approval of the plan, that is refused first. */
 export function useRequestPlanChanges(sessionId: string) {
   const { agent } = useBackendClient()
   const { data: review = null } = useSessionStream(sessionId, findOpenReview, { enabled: false })
@@ -36,7 +36,10 @@ export function useRequestPlanChanges(sessionId: string) {
   const promptIds = useFormPromptIds()
   return {
     awaitsReview: review !== null,
-    /** The prompt's closing words may be others the second time, but not what the person has to say. */
+    /**
+     * Sends the prompt. `notes` identify it when it is tried again, because its closing words may differ the second
+     * time.
+     */
     requestChanges: async (prompt: string, notes: PlanNotes): Promise<void> => {
       if (review?.refusal) await agent.answerRequest(sessionId, review.requestId, review.refusal)
       await sendPrompt({ sessionId, prompt, promptId: promptIds.idOf(JSON.stringify(notes)) })

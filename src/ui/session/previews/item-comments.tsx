@@ -9,7 +9,7 @@ import { useNow } from '#ui/shell/hooks/use-now.ts'
 import { PersonAvatar } from '#ui/providers/previews/person-avatar.tsx'
 import styles from '#ui/providers/previews/preview.module.css'
 
-/** What people have said below an issue. Absent where its host can't be asked. */
+/** The comments on an issue. Draws nothing when its host can't be asked. */
 export function ItemComments({ item, refreshSignal }: { item: ItemOfKind<'issue'>; refreshSignal?: unknown }) {
   const t = useTranslation()
   const now = useNow()

@@ -8,16 +8,18 @@ import { PreviewHoverCard } from './preview-hover-card.tsx'
 
 interface ItemLinkCardProps {
   href: string | undefined
-  /** In place of `children` where the item is known: gets its mark and its name, such as `shop#42`. */
+  /** Draws the link for a known item instead of `children`. It gets the item's icon and name, such as `shop#42`. */
   drawChip?: (item: ReactNode) => ReactElement
   children: ReactElement
 }
 
-/** Texts are full of links. Only where one could lead to an item it is worth a closer look. */
+/**
+ * Whether a link could lead to an issue or pull request. Texts are full of links, and only these need a closer look.
+ */
 const mayLeadToItem = (href: string) =>
   /^https?:.*\/(?:issues?|pulls?|pull-?requests?|merge_requests|work_items|edit|browse|c)\/./i.test(href)
 
-/** Previews what a link in a text leads to, where that is an issue or a pull request of a known host. */
+/** Adds a preview card to a link that leads to an issue or pull request of a known host. */
 export const ItemLinkCard = ({ href, ...props }: ItemLinkCardProps) =>
   href && mayLeadToItem(href) ? <KnownItemCard {...props} href={href} /> : props.children
 

@@ -14,7 +14,7 @@ import styles from '#ui/providers/previews/previews.module.css'
 import { ProviderMarkup } from './provider-markup.tsx'
 import { usePreviewedItem } from '#ui/providers/previews/use-previewed-item.ts'
 
-/** What the host says of the issue or pull request that a link leads to. Until then, what the link says itself. */
+/** Shows what the host says of a linked issue or pull request. Until that is read, it shows what the link tells. */
 export function PreviewCard({ link }: { link: ShownLink }) {
   const t = useTranslation()
   const { item, error, isReading, readAgain } = usePreviewedItem(link)
@@ -86,5 +86,5 @@ function ItemCard({ item }: { item: DashboardItem }) {
 }
 
 const collapsed = { isWhole: false }
-/** About as much as the excerpt has room for. */
+/** The most characters that the excerpt has room for. */
 const excerptLength = 280

@@ -9,7 +9,7 @@ import { previewLookupOf } from '#ui/providers/previews/preview-lookup.ts'
 
 const PreviewCard = late(() => import('./preview-card.tsx'), 'PreviewCard')
 
-/** The text of an item names others, whose cards would open over the one that is being read. */
+/** True inside of a card: links in its text open no cards of their own, which would cover it. */
 const InsideCardContext = createContext(false)
 
 export interface PreviewHoverCardProps {
@@ -19,15 +19,15 @@ export interface PreviewHoverCardProps {
   /** Cards of one group close each other. */
   group?: unknown
   side?: 'top' | 'right' | 'bottom' | 'left' | undefined
-  /** In place of what the host says of the item. */
+  /** Shown in place of what the host says of the item. */
   content?: ReactNode
-  /** Gets the trigger, to put a menu around it. */
+  /** Wraps the trigger, for example in a menu. */
   wrapTrigger?: (trigger: ReactElement) => ReactElement
-  /** One element that takes a ref. */
+  /** The trigger; it has to take a ref. */
   children: ReactElement
 }
 
-/** Shows the issue or pull request of a link while the pointer rests on it. */
+/** Shows a linked issue or pull request while the pointer rests on the link. */
 export function PreviewHoverCard(props: PreviewHoverCardProps) {
   const { link, onOpenChange, disabled = false, group, side, content, wrapTrigger, children } = props
   const { suppressed, suppress } = useHoverSuppression()

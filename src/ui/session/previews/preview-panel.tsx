@@ -15,17 +15,17 @@ import { ProviderMarkup } from './provider-markup.tsx'
 
 interface PreviewPanelProps {
   item: DashboardItem
-  /** Off where the title stands above the panel already. */
+  /** False where the title stands above the panel. */
   showsTitle?: boolean
-  /** Off while nobody knows it. */
+  /** False while the status isn't known. */
   showsStatus?: boolean
-  /** Says why there is no more to show. */
+  /** Says why there is nothing more to show. */
   notice?: ReactNode
-  /** Reads the comments again whenever it changes. */
+  /** When this changes, the comments are read again. */
   refreshSignal?: unknown
 }
 
-/** An issue or a pull request with its text, what people say of it, and what can be done with it on its host. */
+/** Shows an issue or pull request with its text, its comments and the actions on its host. */
 export function PreviewPanel({
   item,
   showsTitle = true,
@@ -62,14 +62,16 @@ export function PreviewPanel({
   )
 }
 
-/** Azure DevOps knows "Repro Steps" as `Microsoft.VSTS.TCM.ReproSteps`. */
+/**
+ * The title of a field from its reference name: `Microsoft.VSTS.TCM.ReproSteps` of Azure DevOps becomes "Repro Steps".
+ */
 const fieldTitle = (reference: string) =>
   reference
     .split('.')
     .at(-1)
     ?.replace(/(?<=[a-z])(?=[A-Z])/g, ' ')
 
-/** The title leads to the item on its host, and never leaves the page. */
+/** The title, as a link that opens the item on its host outside of this page. */
 function TitleLine({ url, identifier, title }: { url: string; identifier: string; title: string }) {
   const address = safeLink(url)
   const text = (

@@ -14,7 +14,7 @@ interface ItemOfHost {
 
 const ItemContext = createContext<ItemOfHost | null>(null)
 
-/** Hosts show many images only to people who are signed in there, so the back end reads them with its connection. */
+/** An image from a git host. The back end loads it, because many are shown only to people who are signed in there. */
 function ItemImage({ src = '', ...props }: ComponentProps<'img'>) {
   const item = use(ItemContext)
   const reference = item && src.startsWith('https:') ? { ...item, src } : undefined
@@ -26,7 +26,7 @@ function ItemImage({ src = '', ...props }: ComponentProps<'img'>) {
 
 const components: MarkdownComponents = { a: MessageLink, img: ItemImage }
 
-/** The text of an issue, a pull request or a comment, with the images that belong to it. */
+/** The text of an issue, a pull request or a comment, with its images. */
 export function ProviderMarkup({ providerId, itemUrl, commentId, source }: ItemOfHost & { source: string }) {
   const item = useMemo(
     () => ({ providerId, itemUrl, ...(commentId !== undefined && { commentId }) }),

@@ -7,7 +7,7 @@ import { useProvidersQuery } from '#ui/work/hosts/providers-query.ts'
 import type { ShownLink } from '#ui/providers/previews/link-binding.ts'
 import { previewLookupOf } from '#ui/providers/previews/preview-lookup.ts'
 
-/** The link of something that a task holds or has found, where a connected host can tell more of it than the link does. */
+/** The link of a task's item, when a connected host can tell more about it. */
 export function useHeldLink(item: HeldItem | undefined): ShownLink | undefined {
   const { data: providers } = useProvidersQuery()
   const link =

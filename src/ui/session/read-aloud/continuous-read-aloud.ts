@@ -6,12 +6,12 @@ import { nowReading } from '#ui/voice/read-aloud/now-reading.ts'
 
 export const ContinuousReader = trackLazyResidency(() => import('./continuous-reader.tsx'), 'ContinuousReader')
 
-/** The session whose new replies are read as they come. */
+/** The id of the session whose new replies are read aloud. */
 export const continuousSession = createPageValue<string | null>(null)
-/** It may wait for the reader's code. */
+/** The session to read, while the reader's code is still being loaded. */
 let wanted: string | null = null
 
-/** Reads each new reply of one session as it comes. */
+/** Switches the reading of a session's new replies on and off. */
 export const continuousReadAloud: ContinuousReadAloud = {
   subscribe: continuousSession.subscribe,
   sessionId: continuousSession.read,

@@ -11,13 +11,13 @@ import { useSessionStream } from '../transcript/stream/use-session-transcript.ts
 import { dictationController } from '#ui/voice/dictation/registration.ts'
 import { useVoiceOptions } from './use-read-aloud-engine.ts'
 
-/** While a turn goes on, its last words may still grow. */
+/** The rows that won't change any more. While a turn runs, its last one may still grow. */
 function listWholeRows(stream: SessionStreamState): readonly TranscriptEntry[] {
   const rows = shownRows(stream)
   return stream.openTurnPromptIds.size > 0 ? rows.slice(0, -1) : rows
 }
 
-/** The agent's own words; those of its subagents are left out. */
+/** The agent's own replies, without those of its subagents. */
 function listReplies(rows: readonly TranscriptEntry[]): SpokenReply[] {
   return rows.flatMap((row): SpokenReply[] => {
     if (row.type !== 'assistant' || row.parentToolCallId !== undefined) return []
@@ -26,7 +26,7 @@ function listReplies(rows: readonly TranscriptEntry[]): SpokenReply[] {
   })
 }
 
-/** Reads a session's replies from now on. */
+/** Reads the replies aloud that a session gets from now on. */
 export function ContinuousReader({ sessionId }: { sessionId: string }) {
   const { data: stream } = useSessionStream(sessionId)
   const options = useLatest(useVoiceOptions())

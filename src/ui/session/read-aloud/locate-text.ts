@@ -1,11 +1,13 @@
 interface NormalisedText {
   text: string
-  /** By character of `text`: where it begins and ends in the source. */
+  /** For each character of `text`, where it begins and ends in the source. */
   starts: number[]
   ends: number[]
 }
 
-/** Marks, frames and space differ between a text and what a terminal makes of it; letters and digits don't. */
+/**
+ * Whether a character is compared. Only letters and digits are the same in a text and in what a terminal shows of it.
+ */
 const isKept = (character: string) => /[\p{L}\p{N}]/u.test(character)
 
 function normalise(source: string): NormalisedText {
@@ -30,10 +32,13 @@ export interface TextSpan {
   end: number
 }
 
-/** Of a line that was cut or has lost a link's address, so many characters at each end are enough. */
+/**
+ * How many characters at each end of a line have to match, when its middle doesn't: a terminal may cut the line, or
+ * leave out a link's address.
+ */
 const edgeLength = 12
 
-/** Finds a text where it stands in another form; null when it isn't there from `startOffset` on. */
+/** Finds a text in a rendered form of it; null when it isn't there from `startOffset` on. */
 export function locateTextInRendered(rendered: string, text: string, startOffset = 0): TextSpan | null {
   const needle = normalise(text).text
   const source = normalise(rendered)

@@ -27,16 +27,16 @@ engine.reading.subscribe(() => {
   showSpokenPassage(reading)
 })
 
-/** Reads agents' replies aloud, one session at a time. */
+/** Reads agents' replies aloud, for one session at a time. */
 export const readAloudPlayer = {
-  /** Null when nothing is being read. */
+  /** The segment that is being read; null when there is none. */
   getState: engine.reading.read,
   read({ anchor, queue, startOffset }: ReadAloudRequest, options: VoiceOptions): void {
     const segments = queue.flatMap((reply, index) => listSentences(reply, index === 0 ? startOffset : 0))
     list = { sessionId: anchor.sessionId, segments }
     engine.start(anchor, segments, options, tellFailure)
   },
-  /** Reads it after what is being read of the same session, or at once. */
+  /** Reads a reply after those of the same session, or at once when another session is being read. */
   add(sessionId: string, reply: SpokenReply, options: VoiceOptions): void {
     if (engine.reading.read()?.owner.sessionId === sessionId && list?.sessionId === sessionId) {
       list.segments.push(...listSentences(reply))
@@ -47,7 +47,7 @@ export const readAloudPlayer = {
   stop: () => engine.stop(),
 }
 
-/** Says what to do about it. */
+/** Shows why nothing is read aloud, and what to do about it. */
 export function tellFailure(error: Error): void {
   pageLog('voice', 'reading aloud failed', { err: error }, 'warn')
   toast.error({

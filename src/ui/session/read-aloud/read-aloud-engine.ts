@@ -6,27 +6,27 @@ export interface SpokenReply {
 }
 
 export interface ReadAloudRequest {
-  /** The reply that is read first. */
+  /** The reply at which the reading begins. */
   anchor: { sessionId: string; messageId: string }
-  /** That reply and those after it. */
+  /** That reply and the ones after it. */
   queue: readonly SpokenReply[]
-  /** Where to begin in the first one's markdown. */
+  /** The position in the first reply's markdown from which it is read. */
   startOffset?: number
 }
 
-/** A transcript that can show which words are being spoken. */
+/** A transcript that marks the words that are being spoken. */
 export interface SpokenTranscript {
   sessionId: string
   root: HTMLElement
   controls: ScrollControls
-  /** The place of a message in the list; -1 when it isn't there. */
+  /** The index of a message in the list, or -1. */
   findIndex: (messageId: string) => number
 }
 
-/** Speaks the agents' replies. */
+/** Reads agents' replies aloud. */
 export interface ReadAloudEngine {
   read(request: ReadAloudRequest): void
   stop(): void
-  /** Answers how to take the transcript away again. */
+  /** Registers a transcript in which the spoken words are marked, until the answered function is called. */
   follow(transcript: SpokenTranscript): () => void
 }

@@ -6,13 +6,13 @@ import type { AssistantEntry, TranscriptEntry } from '#ui/session/transcript/str
 import { useReadAloudEngine } from './use-read-aloud-engine.ts'
 import type { SpokenReply } from './read-aloud-engine.ts'
 
-/** Nothing for a row that is none of the agent's own words. */
+/** The row as a reply to read aloud; empty when it isn't the agent's own text. */
 export function spokenReplyOf(row: TranscriptEntry): SpokenReply[] {
   const markdown = row.type === 'assistant' && row.parentToolCallId === undefined ? messageText(row) : null
   return markdown === null ? [] : [{ messageId: row.id, markdown }]
 }
 
-/** Reads a reply and those after it; null where nothing speaks. */
+/** Answers a function that reads a reply and those after it; null when this browser can't speak. */
 export function useReadFromMessage(sessionId: string): ((message: AssistantEntry) => void) | null {
   const engine = useReadAloudEngine()
   const queryClient = useQueryClient()

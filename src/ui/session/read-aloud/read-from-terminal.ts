@@ -8,10 +8,10 @@ import { locateTextInRendered } from './locate-text.ts'
 import type { ReadAloudEngine, SpokenReply } from './read-aloud-engine.ts'
 import { spokenReplyOf } from './read-from-message.ts'
 
-/** Rows above the pointer that are looked at: a paragraph in a narrow terminal. */
+/** How many rows above the pointer are searched: about a paragraph in a narrow terminal. */
 const maxRows = 20
 
-/** What stands at the pointer's height and above it, the nearest line first. @uncalled */
+/** The lines at the pointer and above it, the nearest first. @uncalled */
 export function terminalLinesAtPointer(
   { element, rows, buffer }: Pick<Terminal, 'element' | 'rows' | 'buffer'>,
   clientY: number,
@@ -28,7 +28,7 @@ export function terminalLinesAtPointer(
 
 const newestRequests = new Map<string, object>()
 
-/** `isCurrent()` is false once somebody has asked for something else, or for silence. */
+/** Answers a function that turns false when the person has asked for another reading, or for silence. */
 function beginRequest(sessionId: string): () => boolean {
   const own = {}
   newestRequests.set(sessionId, own)
@@ -43,13 +43,15 @@ export interface ReadAloudContext {
   onNoReply: () => void
   onNoMatch: () => void
   onFailed: () => void
-  /** Milliseconds between two looks at a reply that is still being written. */
+  /** The pause in milliseconds before a reply that is still being written is read again. */
   wait: number
 }
 
 const maxAttempts = 5
 
-/** Reads the agent's replies aloud from a line of the terminal on, or the last one. */
+/**
+ * Reads the agent's replies aloud, beginning with the reply that holds a line of the terminal, or with the last one.
+ */
 export async function readAloudFromTerminal(
   { agent, read, onNoReply, onNoMatch, onFailed, wait: retryMs }: ReadAloudContext,
   sessionId: string,
@@ -85,10 +87,10 @@ async function readReplies(agent: ReadAloudContext['agent'], sessionId: string) 
   return { replies, isGrowing: state.openTurnPromptIds.size > 0 }
 }
 
-/** A few letters stand in any reply. */
+/** Whether a line is long enough to be found: a few letters stand in any reply. */
 const saysEnough = (line: string) => line.replace(/[^\p{L}\p{N}]/gu, '').length >= 4
 
-/** The nearest line that a reply holds decides; of several replies, the latest. */
+/** Finds the reply for the nearest line that any reply contains; of several replies, the latest. */
 function findReply(
   replies: readonly SpokenReply[],
   lines: readonly string[],

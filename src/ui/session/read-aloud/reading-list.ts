@@ -15,7 +15,7 @@ const phrases: SpeechPhrases = {
   linkTo: (target) => translate('chat.readAloud.linkTo', { target }),
 }
 
-/** A sentence at a time, so that a voice begins soon, and the transcript can show how far it is. */
+/** Splits a reply into sentences, so that the voice begins soon and the transcript can mark the spoken one. */
 export function listSentences({ messageId, markdown }: SpokenReply, startOffset = 0): ReadingSegment[] {
   const segments: SpeechSegment[] = []
   markdownBlockToSpeech(dropBefore(parseMarkdown(markdown), startOffset), phrases, segments)
@@ -32,7 +32,7 @@ export function listSentences({ messageId, markdown }: SpokenReply, startOffset 
 
 const containers = new Set(['root', 'list', 'listItem', 'blockquote'])
 
-/** Leaves out the blocks that end before a place of the text. */
+/** Leaves out the blocks that end before an offset of the text. */
 function dropBefore<Node extends Nodes>(node: Node, offset: number): Node {
   if (offset === 0 || !containers.has(node.type) || !('children' in node)) return node
   const children = node.children

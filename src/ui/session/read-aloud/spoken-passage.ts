@@ -6,11 +6,11 @@ import { walkSearchableText } from '../transcript/search/walk-text.ts'
 import type { Reading } from '#ui/voice/read-aloud/speech-engine.ts'
 
 const transcripts = new Set<SpokenTranscript>()
-/** Of the message whose beginning was brought into view. */
+/** The message that was last scrolled into view. */
 let shownMessage: string | undefined
 let current: Reading | null = null
 
-/** Answers how to take the transcript away again. */
+/** Registers a transcript in which the spoken words are marked, until the answered function is called. */
 export function followInTranscript(transcript: SpokenTranscript): () => void {
   transcripts.add(transcript)
   showSpokenPassage(current)
@@ -20,7 +20,7 @@ export function followInTranscript(transcript: SpokenTranscript): () => void {
   }
 }
 
-/** Marks what is being said wherever its session is shown, and brings each new reply into view once. */
+/** Marks the spoken words in every transcript of the session, and scrolls to each new reply once. */
 export function showSpokenPassage(reading: Reading | null): void {
   current = reading
   for (const transcript of transcripts) {

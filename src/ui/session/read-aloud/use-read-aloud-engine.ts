@@ -10,7 +10,7 @@ import { speakerKey } from '#ui/voice/engine/voice-settings.ts'
 import { nowReading } from '#ui/voice/read-aloud/now-reading.ts'
 import type { VoiceOptions } from '#ui/voice/read-aloud/speech-engine.ts'
 
-/** How the person wants to be read to. */
+/** The person's voice settings. */
 export function useVoiceOptions(): VoiceOptions {
   const [engine] = useChoiceSetting('readAloud.engine', ['system', 'kokoro'], 'system')
   const [kokoroVoiceId] = useChoiceSetting('readAloud.kokoroVoice', kokoroVoiceIds, 'af_heart')
@@ -31,7 +31,10 @@ export const canSpeak = (): boolean => 'speechSynthesis' in globalThis || 'Audio
 
 const loadPlayer = () => import('./player.ts')
 
-/** Reads replies aloud, with the voice that the person chose. Its code is loaded by the first reading. */
+/**
+ * Answers the engine that reads replies aloud with the chosen voice; null when this browser can't speak. Its code is
+ * loaded by the first reading.
+ */
 export function useReadAloudEngine(): ReadAloudEngine | null {
   const options = useLatest(useVoiceOptions())
   return useMemo(() => {

@@ -13,12 +13,12 @@ const retryMs = 700
 
 export interface ReadAloudControls {
   readLast: () => void
-  /** From the lines of the terminal that the person points at. */
+  /** Reads from the terminal lines at which the person points. */
   readFrom: (lines: readonly string[]) => void
   stop: () => void
 }
 
-/** Null where nothing speaks. */
+/** Null when this browser can't speak. */
 export function useReadAloudControls(sessionId: string): ReadAloudControls | null {
   const engine = useReadAloudEngine()
   const t = useTranslation()
@@ -50,7 +50,7 @@ export function useReadAloudControls(sessionId: string): ReadAloudControls | nul
   }, [engine, agent, sessionId, t])
 }
 
-/** Lets the person hear the last reply of the session that they work in, by its shortcut. */
+/** Adds the shortcut that reads the last reply of the session in which the person works. */
 export function useReadLastReplyCommand(sessionId: string, active: boolean): void {
   const controls = useReadAloudControls(sessionId)
   useZoneCommand(useCommandBus(), 'read-last-reply', () => controls?.readLast(), {
@@ -58,7 +58,7 @@ export function useReadLastReplyCommand(sessionId: string, active: boolean): voi
   })
 }
 
-/** Lets the voice show in the transcript which words it is at. */
+/** Marks the spoken words in this transcript. */
 export function useReadAloudFollow(
   sessionId: string,
   root: RefObject<HTMLElement | null>,

@@ -6,7 +6,7 @@ interface AgentSignInPromptProps extends SignInAttempt {
   onClose: () => void
 }
 
-/** Signs in the agent that a session can't go on without, and takes the session up again. */
+/** Asks the person to sign in the agent of a session, and then reconnects the session. */
 export function AgentSignInPrompt(props: AgentSignInPromptProps) {
   const { prompt, accountId = null, reconnectSessionId, onSignedIn, onClose } = props
   const { adapterId, adapterName, authMethods, agentMessage } = prompt

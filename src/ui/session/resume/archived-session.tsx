@@ -6,7 +6,7 @@ import { SessionViewFrame } from '#ui/session/view/session-view-frame.tsx'
 import { ReadOnlyState } from './read-only-state.tsx'
 import { ArchivedSessionCard } from './resume-card.tsx'
 
-/** An archived session as the views know sessions. */
+/** Makes a session record of an archived session, for views that expect one. */
 export const recordOfArchived = (archived: ArchivedSession, adapterName: string): SessionRecord => ({
   id: archived.sessionId,
   adapterId: archived.adapterId,
@@ -27,7 +27,7 @@ export const recordOfArchived = (archived: ArchivedSession, adapterName: string)
   otherResumeCopyAvailable: false,
 })
 
-/** An agent that ran in a terminal has left no screen to show. */
+/** Replaces the terminal of an archived session, which has no output any more. */
 export function ArchivedTerminalSession({ session }: { session: SessionRecord }) {
   const controls = useSessionAgentControls(session, { accountPicks: false, strategySwitch: false })
   return (

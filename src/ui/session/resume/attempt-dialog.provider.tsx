@@ -9,7 +9,7 @@ const AgentSignInPrompt = trackLazyResidency(() => import('./agent-sign-in-promp
 
 let lastId = 0
 
-/** Offers the window's content one dialog in which an agent is signed in, so that two of its parts never show two. */
+/** Provides one sign-in dialog for the whole window, so that two views never open two. */
 function AttemptDialogHost({ children }: { children: ReactNode }) {
   const [open] = useState(() => createPageValue<(SignInAttempt & { id: number }) | null>(null))
   const attempt = usePageValue(open)

@@ -16,7 +16,7 @@ export const readOnlyEmptyState = (
   icon: icons[kind],
 })
 
-/** In the place of a session that has nothing to read. */
+/** Shown for a session that has no conversation to read. */
 export function ReadOnlyState({ kind }: { kind: ReadOnlyKind }) {
   const t = useTranslation()
   const { titleKey, descriptionKey, icon: Icon } = readOnlyEmptyState(kind)

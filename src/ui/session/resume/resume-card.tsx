@@ -17,7 +17,7 @@ import styles from './resume-card.module.css'
 import { setResumeState, useResumeState } from './resume-states.ts'
 import { useSessionResumeRestorer } from './use-session-resume.ts'
 
-/** When a session was put away. */
+/** Says when a session was archived. */
 export function ArchivedSinceLine({ archivedAt }: { archivedAt: string | undefined }) {
   const t = useTranslation()
   const now = useNow()
@@ -38,13 +38,13 @@ export function ArchivedSinceLine({ archivedAt }: { archivedAt: string | undefin
 export interface ResumeModel {
   status: ReactNode
   primary: { label: string; pendingLabel: string; pending: boolean; run: () => void }
-  /** Whether the session goes on as a chat or in a terminal. */
+  /** The choice between chat and terminal for the resumed session. */
   modeSwitch: ReactNode
-  /** The agent's options, with which it goes on. */
+  /** The options of the agent for the resumed session. */
   agentControls: ReactNode
 }
 
-/** Stands where the composer would, for a session that somebody has to bring back first. */
+/** Replaces the composer of a session that has to be resumed first. */
 export function ResumePlaceholderCard({ model, sentenceId }: { model: ResumeModel; sentenceId: string }) {
   const t = useTranslation()
   const { status, primary, modeSwitch, agentControls } = model
@@ -78,11 +78,11 @@ export function ResumePlaceholderCard({ model, sentenceId }: { model: ResumeMode
 
 interface ArchivedSessionCardProps {
   session: SessionRecord
-  /** With what it goes on. */
+  /** The controls for the resumed agent. */
   controls: Pick<SessionAgentControls, 'agentControls' | 'strategySwitch'>
 }
 
-/** Brings an archived session back, as it was, and goes on with it. */
+/** Replaces the composer of an archived session, and resumes it. */
 export function ArchivedSessionCard({ session, controls }: ArchivedSessionCardProps) {
   const t = useTranslation()
   const sentenceId = useId()
@@ -137,11 +137,11 @@ export function ArchivedSessionCard({ session, controls }: ArchivedSessionCardPr
 interface PreviousProcessRunningNoticeProps {
   sessionId: string
   adapterId: string
-  /** Nobody has seen its last process end. */
+  /** Orvane doesn't know whether the session's last process has ended. */
   stopUnconfirmed?: boolean
 }
 
-/** Nothing unless the agent's program may still hold the conversation. */
+/** Warns that an earlier process of the agent may still be using the conversation. */
 export function PreviousProcessRunningNotice(props: PreviousProcessRunningNoticeProps) {
   const { sessionId, adapterId, stopUnconfirmed = false } = props
   const t = useTranslation()

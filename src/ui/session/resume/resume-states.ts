@@ -1,14 +1,14 @@
 import { createPageValue, usePageValue } from '#ui/foundation/page-value.ts'
 
-/** How far a session is on its way back. */
+/** The progress of a session that is being resumed. */
 export type ResumeState =
   | { phase: 'restoring' }
-  /** `account`: what it goes on with; null is the program's own login. */
+  /** `account` is the id of the account with which it resumes; null for the program's own login. */
   | { phase: 'resuming'; account: string | null }
 
 const states = createPageValue<ReadonlyMap<string, ResumeState>>(new Map())
 
-/** `undefined` forgets the state. */
+/** Sets a session's progress; undefined removes it. */
 export function setResumeState(sessionId: string, state: ResumeState | undefined): void {
   const next = new Map(states.read())
   if (state) next.set(sessionId, state)

@@ -4,14 +4,17 @@ import { useSetSessionStrategy } from '#ui/session/view/actions/continuation.ts'
 import { useSetSessionConfigOption, useSetSessionMode } from '#ui/session/view/actions/settings.ts'
 import { setResumeState } from './resume-states.ts'
 
-/** With what a session is to go on. */
+/** The mode and options for a resumed session. */
 export interface RestoreSettings {
   strategy?: SessionStrategy | undefined
   overrides?: Pick<LaunchOverrides, 'modeId' | 'configOverrides'> | undefined
   account: string | null
 }
 
-/** Brings a stored session back and sets it up as it was. A setting that is refused keeps the others from being tried. */
+/**
+ * Resumes a stored session and restores its settings. When the agent refuses a setting, the remaining ones aren't
+ * tried.
+ */
 export function useSessionResumeRestorer() {
   const { mutateAsync: setStrategy } = useSetSessionStrategy()
   const { mutateAsync: setMode } = useSetSessionMode()

@@ -8,13 +8,13 @@ export interface AdapterAuthModalProps {
   open: boolean
   adapterId: string
   adapterName: string
-  /** Null: the program's own login. */
+  /** Null for the program's own login. */
   accountId: string | null
-  /** What the sign-in is for, such as a session's id. For something else it begins anew. */
+  /** Identifies what the sign-in is for, such as a session. When it changes, the sign-in starts again. */
   attemptScope: string
-  /** Where the agent's own list can't be read. */
+  /** The sign-in methods that the agent's error named, used when its own list can't be read. */
   methods?: readonly AuthMethodDescriptor[] | undefined
-  /** Why the agent wants a sign-in, in its words. */
+  /** The agent's own message about why it needs a sign-in. */
   agentMessage?: string | undefined
   onClose: () => void
   onAuthenticated: () => void
@@ -22,7 +22,7 @@ export interface AdapterAuthModalProps {
 
 const SignInDialog = late(() => import('./sign-in-dialog.tsx'), 'SignInDialog')
 
-/** Signs an account of an agent in. Whatever a sign-in has started ends when the dialog closes. */
+/** The dialog that signs in an agent's account. Closing it ends whatever the sign-in has started. */
 export function AdapterAuthModal(props: AdapterAuthModalProps) {
   const [wasOpen, setWasOpen] = useState(props.open)
   if (props.open && !wasOpen) setWasOpen(true)

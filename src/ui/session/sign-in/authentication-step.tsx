@@ -14,7 +14,7 @@ type Progress =
   | { kind: 'failed'; message: string }
   | { kind: 'terminal'; terminal: SignInTerminal; failure: string | null }
 
-/** Signs in by what the person enters, in a terminal, or in the agent's own way. */
+/** Runs the sign-in methods that use a form, a terminal, or the agent's own way. */
 export function AuthenticationStep(props: SignInStepProps) {
   const { target, method, onBack, onSignedIn } = props
   const { adapterId, adapterName, accountId } = target
@@ -22,7 +22,7 @@ export function AuthenticationStep(props: SignInStepProps) {
   const { mutateAsync: authenticate } = useAdapterAuthentication()
   const vars = 'vars' in method ? (method.vars ?? []) : []
   const [progress, setProgress] = useState<Progress>({ kind: vars.length > 0 ? 'form' : 'running' })
-  /** Whatever the sign-in has started goes with it. */
+  /** Aborts what the sign-in has started when this step unmounts. */
   const owner = useRef<AbortController>(undefined)
   useEffect(() => () => owner.current?.abort(), [])
 

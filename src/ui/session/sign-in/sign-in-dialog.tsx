@@ -27,7 +27,7 @@ import styles from '#ui/agents/sign-in/sign-in.module.css'
 import { browserFlowOf } from '#ui/agents/sign-in/step.ts'
 
 interface SignInDialogProps extends AdapterAuthModalProps {
-  /** Another one begins the sign-in anew. */
+  /** When this changes, the sign-in starts again. */
   identity: string
 }
 
@@ -118,7 +118,7 @@ interface SignInElsewhereProps {
   onSignedIn: () => void
 }
 
-/** The agent leaves its sign-in to its own program. */
+/** Shown for an agent that can only be signed in with its own program. */
 function SignInElsewhere({ target: { adapterId, adapterName: name, accountId }, onSignedIn }: SignInElsewhereProps) {
   const t = useTranslation()
   const { agent } = useBackendClient()

@@ -19,13 +19,13 @@ export interface SignInTerminal {
 
 interface TerminalStepProps extends SignInStepProps {
   terminal: SignInTerminal
-  /** Why it failed. What its program printed stays in sight. */
+  /** Why the sign-in failed. The terminal with the program's output stays visible. */
   failure: string | null
   onFailed: (message: string) => void
   onRetry: () => void
 }
 
-/** Shows the agent's sign-in program, and notices by itself when the person is signed in. */
+/** Shows the agent's sign-in program in a terminal, and continues when the account is signed in. */
 export function TerminalStep(props: TerminalStepProps) {
   const { target, method, onBack, onSignedIn, terminal, failure, onFailed, onRetry } = props
   const { adapterId, adapterName, accountId } = target
@@ -43,7 +43,7 @@ export function TerminalStep(props: TerminalStepProps) {
     if (failure === null) onSignedIn()
     else onFailed(failure)
   }
-  /** `isLast`: the program says no more, so the account stays signed out unless it is signed in now. */
+  /** Checks whether the account is signed in. `isLast`: the program has ended, so a negative answer is final. */
   const confirm = useEffectEvent(async (isLast: boolean) => {
     const isSignedIn = await agent.confirmAdapterTerminalAuth(adapterId, terminalId, accountId).catch(() => false)
     if (isSignedIn) finish(null)

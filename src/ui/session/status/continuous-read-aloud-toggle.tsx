@@ -11,10 +11,10 @@ import { Tooltip, TooltipContent, TooltipTrigger } from '#ui/components/primitiv
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import styles from './status.module.css'
 
-/** Reads each new reply of one session aloud. */
+/** Switches the reading of one session's new replies on and off. */
 export interface ContinuousReadAloud {
   subscribe: (listener: () => void) => () => void
-  /** Null when no session is read. */
+  /** The id of the session that is read; null when none is. */
   sessionId: () => string | null
   start: (sessionId: string) => void
   stop: () => void
@@ -23,7 +23,7 @@ export interface ContinuousReadAloud {
 interface ContinuousReadAloudToggleProps {
   sessionId: string
   readAloud: ContinuousReadAloud
-  /** Beside a prompt there is room for the icon alone. */
+  /** A composer has room for the icon alone. */
   variant: 'composer' | 'toolbar'
 }
 

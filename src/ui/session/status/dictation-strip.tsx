@@ -3,7 +3,7 @@ import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import styles from './status.module.css'
 
-/** What is heard for a program's input line. Of long sentences the end shows. */
+/** Shows the live text of a dictation into a terminal. Of a long sentence it shows the end. */
 export function DictationStrip({ text }: { text: string }) {
   const t = useTranslation()
   return (

@@ -10,7 +10,7 @@ import { useHookHealthNotice } from '#ui/shell/hosts/use-hook-health-notice.ts'
 
 const toastId = 'hook-health'
 
-/** Tells of agents that no longer say what they do, until the person has seen it or repaired their hooks. */
+/** Reports agents whose hooks have stopped reporting, until the person has seen the notice or repaired the hooks. */
 function HookHealth() {
   const t = useTranslation()
   const client = useBackendClient()

@@ -16,7 +16,7 @@ interface HookHealthCardProps {
   onRepair: () => void
 }
 
-/** Says that an agent's hooks are silent, and repairs them. */
+/** Says that an agent's hooks have stopped reporting, and offers to repair them. */
 export function HookHealthCard({ adapterName: agent, canRepair, repairState, onRepair }: HookHealthCardProps) {
   const t = useTranslation()
   const outcome = repairState === 'repaired' || repairState === 'failed' ? repairState : null
@@ -33,7 +33,7 @@ export function HookHealthCard({ adapterName: agent, canRepair, repairState, onR
   )
 }
 
-/** For an agent that may have no hooks, or couldn't be given any: a repair would change nothing. */
+/** Shown for an agent whose hooks aren't allowed or couldn't be installed, so that a repair would change nothing. */
 function HookRefusalCard({ adapterName: agent, refusal }: { adapterName: string; refusal: string }) {
   const t = useTranslation()
   return (
@@ -44,7 +44,7 @@ function HookRefusalCard({ adapterName: agent, refusal }: { adapterName: string;
   )
 }
 
-/** For agents in terminals that don't say what they do. */
+/** Shows the state of the hooks for a session whose agent runs in a terminal. */
 export function SessionHookHealth({ session }: { session: SessionRecord }) {
   const t = useTranslation()
   const { activityUnconfirmed, adapterId, adapterName, hookRefusal } = session

@@ -11,7 +11,7 @@ import styles from './status.module.css'
 
 const maxRows = 6
 
-/** What everything in a terminal says of its work. The record without an id is the terminal's own program. */
+/** What the programs in a terminal report about their work. The record without an id is the terminal's own program. */
 export const programStatusQuery = ({ terminal }: Pick<BackendClient, 'terminal'>, terminalId: string) =>
   queryOptions({
     queryKey: queryKeys.terminalProgramStatus(terminalId),
@@ -21,7 +21,7 @@ export const programStatusQuery = ({ terminal }: Pick<BackendClient, 'terminal'>
 
 const isActive = ({ state }: ProgramStatusRecord) => state === 'working' || state === 'blocked'
 
-/** What leads among the records of a terminal; null when that is nothing. */
+/** The record to show first among those of a terminal; null when there is none. */
 export function summarizeProgramStatus(
   records: readonly ProgramStatusRecord[],
   headline: ProgramStatusRecord | undefined,
@@ -68,7 +68,7 @@ export function ProgramStatusProgress({ percent }: { percent: number }) {
   )
 }
 
-/** The parts of the program's work, each with its own state. */
+/** Lists the parts of the program's work, each with its state. */
 export function ProgramProcessRows({ terminalId, summary, now }: SummaryProps & { terminalId: string }) {
   const t = useTranslation()
   const { data: records = [] } = useQuery(programStatusQuery(useBackendClient(), terminalId))

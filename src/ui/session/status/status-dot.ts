@@ -4,7 +4,7 @@ import { isSessionViewed } from '#ui/session/view/actions/seen.ts'
 import { displayPhase, isAsleep } from '#ui/session/view/status/session-facts.ts'
 
 export interface SessionStatusDot {
-  /** What the person should notice from afar; null for nothing. */
+  /** The colour of the dot, by what it says; null for no dot. */
   tone: 'attention' | 'danger' | 'working' | 'unread' | null
   pulse: boolean
 }

@@ -3,7 +3,7 @@ import type { SessionRecord } from '#common/session/record.ts'
 import { accountPlainName, useAccountRows } from '#ui/work/agents/use-account-data.ts'
 import { isAccountUsedUp } from '#ui/session/view/limit/limit-facts.ts'
 
-/** As whom a session's agent works. `limited`: the account has used up its limit. */
+/** The account with which a session's agent works. `limited`: it has used up its limit. */
 export function useSessionAccountLabel(
   session: SessionRecord,
   fallback: ListedAgentAccount | undefined,

@@ -25,16 +25,16 @@ interface TerminalComposerProps {
   composer: RefObject<PromptComposerHandle | null>
   prompting: TerminalPrompting
   hasComments: boolean
-  /** The view is the one that the person works in: the composer takes the focus when that begins. */
+  /** The person works in this view. The composer takes the focus when this turns true. */
   active: boolean
   options: ReactNode
-  /** The person would rather write in the terminal. */
+  /** Hides the composer, for people who prefer to write in the terminal. */
   onHide: () => void
-  /** Tells who sends whether files are still on their way into the draft. */
+  /** Gets a function that tells whether files are still being added to the draft. */
   bindAttaching: (isAttaching: () => boolean) => void
 }
 
-/** Writes prompts that are typed into the agent's program. */
+/** The composer for an agent in a terminal. Its prompts are typed into the agent's program. */
 export function TerminalComposer({
   composer,
   prompting,

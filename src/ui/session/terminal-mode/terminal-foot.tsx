@@ -52,16 +52,16 @@ const TerminalDictation = late(() => import('./input/terminal-dictation.tsx'), '
 interface TerminalFootProps {
   prompting: TerminalPrompting
   active: boolean
-  /** They go with the next prompt. */
+  /** The comments that are sent with the next prompt. */
   comments: readonly ReviewItem[]
   focusTerminal: () => void
-  /** What the person has selected in the terminal. */
+  /** The selected text of the terminal. */
   readSelection: () => string
   bindAttaching: (isAttaching: () => boolean) => void
   onAuthRecoveryRequired: ((session: SessionRecord) => void) | undefined
 }
 
-/** Everything below an agent's terminal: what the session needs of the person, and where they write prompts. */
+/** Everything below an agent's terminal: the session's requests and notices, and the composer. */
 export function TerminalFoot({
   prompting,
   active,
@@ -158,10 +158,13 @@ interface TerminalBarProps {
   children: ReactNode
 }
 
-/** The agent's settings know these stages from the foot of a composer. */
+/**
+ * The last fit stage of this bar. Its stages are those of a composer's foot, because the agent's settings stand in
+ * both.
+ */
 const mostCompactBar = 5
 
-/** In the composer's place while the person writes in the terminal itself. */
+/** Replaces the composer while the person writes in the terminal itself. */
 function TerminalBar({ prompting, focusTerminal, readSelection, onWrite, children }: TerminalBarProps) {
   const { session } = prompting
   const t = useTranslation()
@@ -200,7 +203,7 @@ function TerminalBar({ prompting, focusTerminal, readSelection, onWrite, childre
   )
 }
 
-/** What the program itself says of its work, for those that do. */
+/** Shows what the program reports about its work, if it does. */
 function ProgramStatus({ session: { pendingRequests = [], terminalId = '' } }: { session: SessionRecord }) {
   const client = useBackendClient()
   const now = useNow()

@@ -30,15 +30,15 @@ import styles from './terminal-mode.module.css'
 
 export interface TerminalModeSessionViewProps {
   session: SessionRecord
-  /** The view is the one that the person works in. */
+  /** The person works in this view. */
   active: boolean
-  /** Only a strip of the view is there. */
+  /** The view is folded up to a narrow strip. */
   collapsed: boolean
   onAuthRecoveryRequired: ((session: SessionRecord) => void) | undefined
   onOpenSession?: ((session: SessionRecord) => void) | undefined
 }
 
-/** A session whose agent runs as its own program in a terminal, with a composer for the prompts that are typed there. */
+/** Shows a session whose agent runs in a terminal, with a composer for its prompts. */
 export function TerminalModeSessionView({
   session,
   active,

@@ -16,19 +16,19 @@ import styles from './terminal-permission.module.css'
 
 type HookPermission = Extract<ExposedAttention, { kind: 'permission' }>
 
-/** Some requests are answered in the program's own dialog alone. */
+/** Whether the request can be answered here. Some can only be answered in the program's own dialog. */
 const isAnsweredHere = (request: ExposedAttention): request is HookPermission =>
   request.kind === 'permission' && !request.answerInTerminal && request.options.length > 0
 
 interface TerminalPermissionProps {
   session: SessionRecord
-  /** Takes the focus once there is nothing more to answer. */
+  /** Moves the focus on when the last request is answered. */
   focusNext: () => void
 }
 
 /**
- * Answers the agent's program without its terminal, which is hard to use on a phone. It takes no room of the terminal: a
- * program draws everything anew whenever its size changes.
+ * Answers permission requests of a program without its terminal, which is hard to use on a phone. It lies over the
+ * terminal instead of taking room from it, because a program redraws everything when its size changes.
  */
 export function TerminalPermission({ session, focusNext }: TerminalPermissionProps) {
   const t = useTranslation()
@@ -90,7 +90,7 @@ function PermissionAnswers({ sessionId, request, question }: PermissionAnswersPr
   )
 }
 
-/** The program keeps its rules itself, so nothing is added to what it offers. */
+/** The answers that the program offers. None are added, because it keeps its permission rules itself. */
 function answersOf(
   t: Translator,
   { options, suggestions = [] }: HookPermission,

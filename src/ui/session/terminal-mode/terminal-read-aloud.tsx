@@ -10,7 +10,7 @@ interface TerminalReadAloudProps {
   readSelection: () => string
 }
 
-/** Reads what the agent's program has replied: from the selected line on, or the last reply. */
+/** The button that reads replies aloud: from the selected line on, or the last one. */
 export function TerminalReadAloud({ sessionId, readSelection }: TerminalReadAloudProps) {
   const t = useTranslation()
   const controls = useReadAloudControls(sessionId)

@@ -34,19 +34,19 @@ import { createTypingOrder } from './widget/typing-order.ts'
 import { createWebglRenderer } from './widget/webgl-renderer.ts'
 import { translateWheelToLineSteps } from './widget/wheel.ts'
 
-/** What the place around a terminal says of it now. */
+/** The current facts about a terminal's surroundings in the page. */
 export interface TerminalPlace {
   exited: boolean
   active: boolean
-  /** Nobody sees it. */
+  /** The terminal is out of sight. */
   hidden: boolean
-  /** It is not to be attached yet. */
+  /** The terminal must not be attached yet. */
   attachDeferred: boolean
   autoFocus: boolean
   autoFocusAllowed: boolean
   focusRequest: number | undefined
   windowsShell: boolean
-  /** The session whose program runs in it. */
+  /** The id of the session whose program runs in the terminal. */
   sessionId: string | undefined
   appHotkeys: HotkeyManager | null
   paste: TerminalPasteHandlers
@@ -60,7 +60,7 @@ export interface MountedState extends TerminalViewState {
   /** Older output is missing at the beginning. */
   isTruncated: boolean
   widget: TerminalWidget | null
-  /** Of the theme's terminals. */
+  /** The terminal background of the theme. */
   background?: string | undefined
 }
 
@@ -82,7 +82,7 @@ interface Attached {
   release: AdoptedTerminal['release']
 }
 
-/** A terminal in an element of the page: its widget, the view that feeds it, and all that a person does with them. */
+/** A terminal in the page: its widget, its connection to the back end, and its links, keys and pastes. */
 export class MountedTerminal {
   readonly state = createPageValue(notAttached)
   readonly #client: BackendClient
@@ -94,7 +94,7 @@ export class MountedTerminal {
   #wasActive = false
   #hasDrawn = false
   #isDisposed = false
-  /** The person does something else in the page, which an unasked focus would interrupt. */
+  /** The person does something else in the page, so the terminal must not take the focus unasked. */
   #isElsewhere = false
   #stopWatching: (() => void) | undefined
   #inputFilter: ((text: string) => string) | null = null
@@ -107,7 +107,7 @@ export class MountedTerminal {
     this.#scope = terminal.scope
   }
 
-  /** Called with whatever holds now. The first call that doesn't defer it attaches the terminal. */
+  /** Takes the current facts. The first call without `attachDeferred` attaches the terminal. */
   update(place: TerminalPlace): void {
     // The component may hear late that it has another one.
     if (this.#isDisposed) return
@@ -152,7 +152,7 @@ export class MountedTerminal {
 
   selection = (): string => this.#attached?.widget.terminal.getSelection() ?? ''
 
-  /** Changes the next text that is typed. */
+  /** Sets a function that changes the next typed text; null removes it. */
   setInputFilter = (filter: ((text: string) => string) | null): void => {
     this.#inputFilter = filter
   }
@@ -164,7 +164,7 @@ export class MountedTerminal {
     this.#attached?.focus.request()
   }
 
-  /** `isAsked`: the person wants it. */
+  /** Focuses the terminal. Unless `isAsked`, that happens only when it interrupts nothing. */
   focusTerminalWhenAllowed = (isAsked: boolean): void => {
     const { active, hidden, autoFocusAllowed } = this.#place
     const isShown = this.state.read().phase === 'ready' && active && !hidden
@@ -324,7 +324,7 @@ export class MountedTerminal {
     if (before.phase !== 'ready' && change.phase === 'ready' && !before.painted) this.#focusOnMount()
   }
 
-  /** What is typed before the terminal is ready waits for it, and must not end up in a prompt. */
+  /** Focuses the terminal before it is ready. What is typed then is kept for it, and doesn't end up in a prompt. */
   #focusEarly(): void {
     if (!hasTerminalFocusIntent(this.#terminalId)) return
     const typeEarlyWords = () => {

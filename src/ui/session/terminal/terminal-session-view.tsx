@@ -1,10 +1,10 @@
 import { late } from '#ui/foundation/start/lazy-module.tsx'
 import type { TerminalSessionViewProps } from './terminal-view-props.ts'
 
-/** Most conversations need no terminal, and its widget is large. */
+/** Loaded on demand, because the terminal widget is large and most conversations need none. */
 const ShownTerminal = late(() => import('./shown-terminal.tsx'), 'ShownTerminal')
 
-/** Shows a terminal of the back end, which other pages may show at the same time. */
+/** Shows a terminal of the back end. Other pages may show the same one at the same time. */
 export const TerminalSessionView = (props: TerminalSessionViewProps) => (
   <ShownTerminal key={props.terminalId} {...props} />
 )

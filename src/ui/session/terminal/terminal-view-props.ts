@@ -4,42 +4,42 @@ import type { TerminalPasteHandlers } from './widget/paste.ts'
 
 export interface TerminalSessionViewProps {
   terminalId: string
-  /** The program has ended; its screen stays readable. */
+  /** The program has ended; its output can still be read. */
   exited: boolean
-  /** The terminal is the one that the person works in. */
+  /** The person works in this terminal. */
   active: boolean
-  /** Only a strip of the view is there. */
+  /** The view is folded up to a narrow strip. */
   collapsed?: boolean
-  /** What assistive technology calls the terminal. */
+  /** The terminal's name for screen readers. */
   label?: string
-  /** Where file names in the output begin. */
+  /** The folder to which paths in the output are relative. */
   cwd: string | undefined
-  /** Of the repository whose pull requests and issues `#12` means. */
+  /** The repository to which references such as `#12` belong. */
   repoId: string | undefined
-  /** The task whose linked pull requests and issues `#12` may mean. */
+  /** The task whose linked pull requests and issues references such as `#12` can mean. */
   taskId?: string
-  /** Takes the focus when it is first shown. */
+  /** Take the focus when the terminal is first shown. */
   autoFocus?: boolean
-  /** Each new number asks for the focus. */
+  /** Each new number makes the terminal take the focus. */
   focusRequest?: number
-  /** Handlers that may take a paste before the terminal does. */
+  /** Handlers that get a paste before the terminal does. */
   paste?: TerminalPasteHandlers
-  /** The session whose program this is. */
+  /** The id of the session whose program runs in the terminal. */
   sessionId?: string
-  /** The program has drawn something, which may take it a while. */
+  /** Called when the program has drawn something for the first time. */
   onDrawn?: () => void
   handle?: Ref<TerminalViewHandle>
-  /** Stands above the terminal, such as a panel while its program starts. */
+  /** Drawn over the terminal, such as a panel while its program starts. */
   children?: ReactNode
 }
 
-/** What the place around a terminal can do with it. */
+/** What the surrounding view can do with a terminal. */
 export interface TerminalViewHandle {
-  /** `isAsked`: the person wants it, and nothing else has a better claim. */
+  /** Focuses the terminal. Unless `isAsked`, that happens only when nothing else needs the focus. */
   focus(isAsked: boolean): void
   /** Types text as if the person did. */
   type(text: string): void
   selection(): string
-  /** The widget itself, for what reads its lines. */
+  /** The widget, for code that reads its lines. */
   terminal(): Terminal | null
 }

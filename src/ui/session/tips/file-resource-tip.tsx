@@ -11,7 +11,7 @@ import { RowTip } from './session-tip.tsx'
 
 const goneCodes: ReadonlySet<string> = new Set(['ENOENT', 'ENOTDIR'])
 
-/** Null for a file that is gone. */
+/** The size and time of a file; null when it is gone. */
 function useFileFacts(path: string, enabled: boolean) {
   const { app } = useBackendClient()
   return useQuery({
@@ -30,7 +30,7 @@ function useFileFacts(path: string, enabled: boolean) {
   })
 }
 
-/** What a tooltip of the size `card` tells of a file that a task holds. */
+/** The tooltip of a task's file. Give the tooltip the size `card`. */
 export function FileResourceTip({ resource, title }: { resource: FileResource; title: string }) {
   const t = useTranslation()
   const [shownAt] = useState(Date.now)

@@ -10,14 +10,14 @@ import { foundByBranchRowModel, resourceRowModel, type FoundPullRequest } from '
 import { RowTip, SessionTip } from './session-tip.tsx'
 import { terminalRowModel } from '#ui/work/rows/terminal-rows.tsx'
 
-/** Anything that a task's rail, switcher or tabs name. */
+/** Anything that a task's rail, switcher or tabs show. */
 export type HeldItem =
   | { session: SessionRecord }
   | { terminal: ListedTerminal }
   | { resource: TaskResourceRecord }
   | { branchPr: FoundPullRequest }
 
-/** What a tooltip of the size `card` tells of it. */
+/** The tooltip of such an item. Give the tooltip the size `card`. */
 export function HeldItemTip({ item }: { item: HeldItem }) {
   const t = useTranslation()
   const repoNames = repoDisplayNames(useRepos().data ?? [])

@@ -19,7 +19,7 @@ import { toneClass } from './tone-class.ts'
 interface SessionRowContext {
   t: Translator
   accounts?: readonly ListedAgentAccount[] | undefined
-  /** In place of where the session works. */
+  /** Shown instead of the folder in which the session works. */
   place?: string | undefined
   now?: number | undefined
 }
@@ -56,7 +56,7 @@ function placeOf(session: SessionRecord, t: Translator): string {
   return session.worktreePath ? baseName(session.worktreePath) : t('taskDetail.worktree.noPath')
 }
 
-/** What a tooltip tells of an archived session. @uncalled */
+/** The tooltip of an archived session. @uncalled */
 export const archivedSessionTip = (
   { label, worktreePath }: Pick<ArchivedSession, 'label' | 'worktreePath'>,
   { agentName, livedInTaskFolder }: { agentName: string; livedInTaskFolder: boolean },

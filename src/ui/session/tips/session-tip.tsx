@@ -16,7 +16,7 @@ interface SessionTipProps {
   repo?: string | undefined
 }
 
-/** The content of a tooltip of the size `card`. */
+/** The tooltip of a session. Give the tooltip the size `card`. */
 export function SessionTip({ session, branch, repo }: SessionTipProps) {
   const t = useTranslation()
   const now = useNow()
@@ -58,7 +58,7 @@ export function SessionTip({ session, branch, repo }: SessionTipProps) {
   )
 }
 
-/** The tooltip of a row. Give it the size `card`. */
+/** The tooltip of a resource's row. Give the tooltip the size `card`. */
 export function RowTip({ tip: { title, rows } }: { tip: NonNullable<ResourceRowModel['tip']> }) {
   const details = rows
     .filter((row) => row !== null && row !== undefined && row !== false)

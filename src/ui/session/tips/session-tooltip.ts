@@ -22,7 +22,7 @@ import { homeKindOf } from '#ui/work/rows/session-home.ts'
 import { terminalFolderPlacement } from '#ui/work/rows/terminal-rows.tsx'
 import { toneClass } from './tone-class.ts'
 
-/** All that a tooltip can tell of a session. */
+/** Everything that a tooltip can show of a session. */
 export interface SessionTooltipData {
   /** The agent's id. */
   provider: string
@@ -31,15 +31,15 @@ export interface SessionTooltipData {
   model: string | undefined
   mode: string | undefined
   effort: string | undefined
-  /** Its settings were read off its program, and may have changed since. */
+  /** The settings were read from the program's output, and may have changed since. */
   observed: boolean
-  /** Only for an agent with several accounts, and where the login alone doesn't tell which it is. */
+  /** The account's name; only when the agent has several accounts and the login doesn't tell them apart. */
   account: string | undefined
   signedInAs: string | undefined
   accountColor?: string
   status: { label: string; dotClass: string | undefined; pulse: boolean }
   statusDetail?: string
-  /** What its program says that it waits for, and where that is answered. */
+  /** What the program reports to be waiting for, and where to answer that. */
   reports?: string
   reportsHint?: string
   branch: string | undefined
@@ -110,11 +110,11 @@ const chosenNameOf = (option: SessionConfigOption | undefined): string | undefin
 
 const modelNameOf = ({ configOptions = [] }: SessionRecord) => chosenNameOf(findModelOption(configOptions))
 
-/** How long the agent thinks, as far as it tells. */
+/** The name of the agent's thinking level, if it reports one. */
 export const effortNameOf = ({ configOptions = [] }: Pick<SessionRecord, 'configOptions'>): string | undefined =>
   chosenNameOf(configOptions.find(isEffortOption))
 
-/** Why the session stands as it does. */
+/** Explains the session's status. */
 function statusDetailOf(session: SessionRecord, t: Translator, now: number): string | undefined {
   const wait = turnRetryWaitText(t, session, now) ?? usageLimitWait(t, session, now)
   if (wait) return wait.tip

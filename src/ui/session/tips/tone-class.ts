@@ -8,5 +8,5 @@ const classes: Record<NonNullable<SessionStatusDot['tone']>, string | undefined>
   unread: styles.unread,
 }
 
-/** Colours the words on a session's state as its dot. */
+/** The class that gives a session's status text the colour of its dot. */
 export const toneClass = (tone: SessionStatusDot['tone']): string | undefined => (tone ? classes[tone] : undefined)

@@ -29,7 +29,7 @@ import { dropAnchoredView, type HistoryTarget } from './stream/history/anchored-
 import type { TranscriptViewModel } from './stream/stream-state.ts'
 
 export interface ConversationHandle {
-  /** By its number in the prompt. */
+  /** Scrolls to the passage that the prompt's quote with this index comes from. */
   showQuote: (index: number) => void
 }
 
@@ -39,24 +39,26 @@ interface ConversationProps extends Omit<
 > {
   session: SessionRecord
   ref?: Ref<ConversationHandle>
-  /** The view is the one that the person works in. */
+  /** The person works in this view. */
   active: boolean
   start: TranscriptStart | null
   onStartApplied: () => void
-  /** What was read here before is still on its way. The end, where nobody was, isn't shown meanwhile. */
+  /**
+   * The history that the person read last is being loaded. Meanwhile the end isn't shown, because they weren't there.
+   */
   isReturning?: boolean
-  /** Shows the history around a row. Missing where there is only what was read. */
+  /** Loads the history around a row; missing where only the loaded rows can be shown. */
   openAt?: (anchor: HistoryTarget, query: string) => Promise<void>
-  /** A part of the agent program's own file, shown in place of the conversation. */
+  /** A part of the agent program's own transcript file, shown instead of the conversation. */
   file?: OpenTranscriptFile | null
-  /** What the person writes. Passages are quoted in there. */
+  /** The draft into which passages are quoted. */
   draft?: PromptDraft
   onQuote?: (quote: string) => void
-  /** Leads to where the person writes. */
+  /** Focuses the composer. */
   focusComposer?: () => void
 }
 
-/** A session's transcript with all that leads through it: search, quotes, older history, and the place that was left. */
+/** A session's transcript with its search, quotes and older history. It opens where the person last read. */
 export function Conversation({
   session,
   ref,
@@ -129,7 +131,10 @@ export function Conversation({
     if (file) file.leave()
     else dropAnchoredView({ queryClient, sessionId })
   }
-  /** An answer leaves the focus in the transcript. What the person types next is meant for the agent. */
+  /**
+   * Focuses the composer when somebody begins to type in the transcript, where the focus is after they have answered a
+   * request.
+   */
   function writeOn(event: KeyboardEvent): void {
     if (event.target !== controls.getScrollNode() || event.defaultPrevented || !isWriting(event)) return
     focusComposer?.()
@@ -186,10 +191,12 @@ export function Conversation({
   )
 }
 
-/** Space scrolls, and numbers pick the options of a question. */
+/** Whether a key begins a text. Space scrolls, and numbers pick the options of a question. */
 const isWriting = ({ key, ctrlKey, metaKey, altKey }: KeyboardEvent) =>
   /^[^\s\d]$/u.test(key) && !ctrlKey && !metaKey && !altKey
 
-/** An agent that hasn't answered yet may have written no file yet. */
+/**
+ * Whether the agent's own record of the conversation is missing. Before the agent's first answer, it may not exist yet.
+ */
 const isUnavailable = ({ transcriptStatus }: TranscriptViewModel, { lastReceivedAt }: SessionRecord) =>
   transcriptStatus === 'unreadable' || (transcriptStatus === 'not-found' && lastReceivedAt !== undefined)

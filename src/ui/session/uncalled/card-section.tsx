@@ -4,9 +4,9 @@ import { iconClass, type IconComponent } from '#ui/components/primitives/icons/i
 import styles from '../resume/resume-card.module.css'
 
 export interface CardSectionProps {
-  /** Its accessible name. */
+  /** The section's name for screen readers. */
   label: string
-  /** It holds something that the agent hasn't got. */
+  /** The section contains something that the agent hasn't received. */
   notSent?: boolean
   icon: IconComponent
   title: ReactNode
@@ -16,7 +16,7 @@ export interface CardSectionProps {
   children?: ReactNode
 }
 
-/** A part of a session's card with a header of its own. */
+/** A section of a session's card, with a header. */
 export const CardSection = ({
   label,
   notSent = false,

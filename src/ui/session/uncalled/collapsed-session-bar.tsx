@@ -12,7 +12,7 @@ interface CollapsedSessionBarProps {
   onExpand: () => void
 }
 
-/** All that is left of a session's view while its pane is folded up. */
+/** Replaces a session's view while its pane is folded up. */
 export function CollapsedSessionBar({ session, onExpand }: CollapsedSessionBarProps) {
   const t = useTranslation()
   const now = useNow()

@@ -1,7 +1,10 @@
 import type { FetchQueryOptions, QueryClient, QueryFunction } from '@tanstack/react-query'
 import { cancelRead } from '#ui/foundation/cache/query-client.ts'
 
-/** Reads anew, whatever the cache holds. True only when the answer came, was accepted and is still wanted. */
+/**
+ * Reads a query again, whatever the cache has. Answers true only when the answer came, was accepted, and is still
+ * wanted.
+ */
 export async function fetchAndValidateQuery<Data>(
   queryClient: QueryClient,
   options: FetchQueryOptions<Data>,

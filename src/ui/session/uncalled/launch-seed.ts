@@ -2,7 +2,7 @@ import type { AgentListEntry } from '#common/agents/agent-list.ts'
 import type { AgentPreset, LaunchOptions } from '#common/agents/selection/launch-options.ts'
 import { noLaunchOverrides, type SessionLaunchOverrides } from '#ui/work/agents/launch-choice.ts'
 
-/** An agent, or one of its presets, as somebody picks it from a list. */
+/** An agent or one of its presets, picked from a list. */
 export interface LaunchPick {
   adapterId: string
   accountId: string | null
@@ -13,11 +13,14 @@ export interface LaunchPick {
 interface LaunchPickSource {
   agents: readonly Pick<AgentListEntry, 'id' | 'enabled'>[]
   presets: readonly AgentPreset[]
-  /** What an agent's sessions start with when nothing else is picked. */
+  /** The options with which an agent's sessions start by default. */
   defaultOptions: (adapterId: string) => LaunchOptions
 }
 
-/** Nothing when the agent is gone, or off. An account that is gone stays named, and its start is refused. */
+/**
+ * Undefined when the agent is gone or switched off. An account that is gone stays in the pick, and the start is
+ * refused.
+ */
 export function resolveAgentPick(
   { adapterId, accountId, options }: LaunchPick,
   { agents }: Pick<LaunchPickSource, 'agents'>,
@@ -26,7 +29,7 @@ export function resolveAgentPick(
   return { adapterId, accountId, options }
 }
 
-/** What a new session starts with after a pick. */
+/** The launch overrides for a pick. */
 export function launchSeedFromPick(pick: LaunchPick, source: LaunchPickSource): SessionLaunchOverrides | undefined {
   const resolved = resolveAgentPick(pick, source)
   if (!resolved) return undefined

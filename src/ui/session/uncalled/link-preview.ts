@@ -2,7 +2,7 @@ import { parseProviderItemUrl } from '#common/providers/addresses/item-urls.ts'
 import { pullRequestStatus } from '#common/tasks/link-status.ts'
 import type { LinkResource } from '#common/tasks/task-resources.ts'
 
-/** What is known at once of a linked pull request or issue. A preview begins with it while the rest is read. */
+/** The known facts of a linked pull request or issue, shown while the rest is read. */
 export interface LinkPreview {
   id: string
   kind: 'issue' | 'pr'
@@ -12,7 +12,7 @@ export interface LinkPreview {
   identifier: string | null
   title: string | null
   status: string | null
-  /** Of issues. */
+  /** Only for issues. */
   statusCategory?: string
   repo: { owner?: string; name?: string } | null
   providerId: string

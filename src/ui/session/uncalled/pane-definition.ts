@@ -4,11 +4,11 @@ import type { IconComponent } from '#ui/components/primitives/icons/icon-class.t
 export interface PaneDefinition {
   id: string
   title: PaneTitle
-  /** Of its body, in pixels. */
+  /** The height of the pane's body, in pixels. */
   size?: { initial?: number; min?: number; max?: number }
-  /** It gets the room that the others leave. */
+  /** The pane gets the height that the others leave. */
   flexible?: boolean
-  /** False for a pane that is defined and not shown now. */
+  /** False for a pane that isn't shown now. */
   visible?: boolean
   /** False for a pane that is always open. */
   collapsible?: boolean
@@ -24,7 +24,7 @@ export interface PaneTitle {
 
 export interface StoredPaneState {
   expanded: boolean
-  /** The last height of its body, in pixels. */
+  /** The last height of the pane's body, in pixels. */
   bodySize?: number
 }
 

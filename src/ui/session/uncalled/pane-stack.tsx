@@ -30,17 +30,17 @@ const toleratedPx = 2
 
 export interface PaneStackProps {
   panes: readonly PaneDefinition[]
-  /** As `onStore` gave them. */
+  /** The states that `onStore` was last called with. */
   states: StoredPaneStates
   onStore: (states: StoredPaneStates) => void
-  /** Opens as soon as it is there. */
+  /** The id of a pane that opens as soon as it exists. */
   expandNext?: string | null
   onExpandedNext?: () => void
 }
 
 const PanesContext = createContext<ReadonlyMap<string, PaneDefinition>>(new Map())
 
-/** Panes one above the other, each of which folds to its header. */
+/** Stacks panes, each of which can be folded to its header. */
 export function PaneStack({ panes, states, onStore, expandNext, onExpandedNext }: PaneStackProps) {
   const [layout, setLayout] = useState<PaneviewApi>()
   const [syncing] = useState(createSyncBracket)
@@ -112,7 +112,7 @@ function addPane(layout: PaneviewApi, pane: PaneDefinition, state: StoredPaneSta
   if (flexible) Object.assign(panel, { priority: 'high' })
 }
 
-/** A flexible pane has no size of its own: it gets what the others leave. */
+/** Sets a pane's height. A flexible pane has none of its own. */
 function applySize(panel: IPaneviewPanel | undefined, pane: PaneDefinition, state: StoredPaneState | undefined) {
   const bodySize = state?.bodySize ?? pane.size?.initial
   if (!panel?.isExpanded() || pane.flexible || bodySize === undefined) return
@@ -120,7 +120,7 @@ function applySize(panel: IPaneviewPanel | undefined, pane: PaneDefinition, stat
   if (Math.abs(panel.height - size) > toleratedPx) panel.api.setSize({ size })
 }
 
-/** Panes that are defined and not shown keep what was stored of them. */
+/** The states to store. Hidden panes keep their stored state. */
 function readStates(layout: PaneviewApi, panes: readonly PaneDefinition[], held: StoredPaneStates): StoredPaneStates {
   const entries = panes.flatMap(({ id }): [string, StoredPaneState][] => {
     const panel = layout.getPanel(id)
@@ -152,7 +152,7 @@ function useIsExpanded(panel: PaneviewPanelApi): boolean {
   return useSyncExternalStore(subscribe, () => panel.isExpanded)
 }
 
-/** The layout makes its own header a tab stop, which says and does nothing. */
+/** Removes the layout's own header from the tab order, where it has no name and does nothing. */
 const leaveTabOrder = (header: HTMLElement | null) => header?.closest('.dv-pane-header')?.setAttribute('tabindex', '-1')
 
 function PaneHeader({ api }: IPaneviewPanelProps) {

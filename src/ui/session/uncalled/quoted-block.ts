@@ -1,7 +1,7 @@
-/** A table for more lines than that would take longer than a person waits. */
+/** The most cells of the comparison table; a larger one would take too long. */
 const maxCells = 250_000
 
-/** Which lines of `from` also stand in `to`, in the same order: as many as there can be. */
+/** The indexes of the lines of `from` that are also in `to`, in the same order: a longest common subsequence. */
 export function matchedLineIndices(from: readonly string[], to: readonly string[]): number[] {
   if (from.length * to.length > maxCells) return [...from.keys()].filter((index) => from[index] === to[index])
   const lengths = Array.from({ length: from.length + 1 }, () => new Uint32Array(to.length + 1))
@@ -25,13 +25,13 @@ export function matchedLineIndices(from: readonly string[], to: readonly string[
 const splitLines = (text: string) => (text === '' ? [] : text.split(/\r\n?|\n/))
 const fenceOf = (line: string | undefined) => /^ {0,3}(`{3,}|~{3,})/.exec(line ?? '')?.[1]
 
-/** A fence ends with one of its own kind that is at least as long, and nothing else on the line. */
+/** Whether a line closes a fence: it has the same character at least as often, and nothing else. */
 const closesFence = (line: string, fence: string) => {
   const closing = fenceOf(line)
   return closing !== undefined && closing.startsWith(fence) && line.trim() === closing
 }
 
-/** The lines of a quoted block: its lead, those lines of `quoted` that follow it, and a fenced block below them. */
+/** The indexes of a quoted block's lines: its lead, the lines of `quoted` after it, and a fenced block below them. */
 export function quotedBlockLines(lines: readonly string[], lead: number, quoted: string): number[] {
   let end = lead + 1
   while (lines[end]?.startsWith('>')) end++

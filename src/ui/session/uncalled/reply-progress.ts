@@ -6,11 +6,11 @@ import type { SessionStreamState } from '../transcript/stream/stream-state.ts'
 export interface ReplyProgress {
   id: string
   shown: AssistantContent['content']
-  /** The row as it was, where the reply had one. */
+  /** The row before the update, if there was one. */
   before?: AssistantEntry
 }
 
-/** Which reply an update has made longer, for whoever follows the agent's words as they come. */
+/** Tells which reply an update has extended, for following the agent's text as it comes. */
 export function replyProgressOf(
   previous: SessionStreamState,
   next: SessionStreamState,

@@ -1,29 +1,31 @@
 import type { MergedUsage, RateLimitReading, UsageSnapshot } from '#common/agents/usage.ts'
 import { mergeUsageSnapshots, usageFreshness, usageFromRateLimits } from '#ui/work/usage/freshness.ts'
 
-/** `live`: a session reports its account's limits itself. `cached`: the last known snapshot, however old. */
+/**
+ * Where the limits come from. `live`: the session reports them itself. `cached`: the last known snapshot, however old.
+ */
 export type VitalsMode = 'live' | 'cached' | 'fetched'
 
 interface VitalsReadings {
   adapterId: string
-  /** From the back end. */
+  /** The back end's snapshot. */
   snapshot?: UsageSnapshot | null | undefined
   mode: VitalsMode
   sessionRateLimits?: readonly RateLimitReading[] | null
-  /** Milliseconds. */
+  /** In milliseconds. */
   sessionObservedAt?: number
   nowMs: number
 }
 
 export interface SessionVitals {
   sessionSnapshot: UsageSnapshot | undefined
-  /** The reading is old, and there is nothing newer: it is shown faded. */
+  /** The reading is old and there is no newer one, so it is shown faded. */
   ghosted: boolean
   hasUsableSnapshot: boolean
   resolved: MergedUsage | null
 }
 
-/** What is known of an account's usage: a running session knows more than the last reading. */
+/** Chooses the best reading of an account's usage: a running session's is newer than the last snapshot. */
 export function resolveSessionVitals(readings: VitalsReadings): SessionVitals {
   const { adapterId, snapshot = null, mode, sessionRateLimits, sessionObservedAt, nowMs } = readings
   const freshness = usageFreshness(snapshot, nowMs, mode === 'cached' ? Infinity : undefined)

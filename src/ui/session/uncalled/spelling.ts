@@ -2,12 +2,12 @@ import { translate } from '#ui/foundation/settings/locale.tsx'
 import { getHostBridge } from '#ui/foundation/host-bridge.ts'
 import { toast } from '#ui/components/toasts/toast.tsx'
 
-/** The misspelled word under an open context menu. */
+/** The misspelled word for which a context menu is open. */
 export interface SpellCheckContext {
   misspelledWord: string
-  /** Where the caret stood when the menu opened. */
+  /** The caret's position when the menu opened. */
   selectionStartOffset: number
-  /** By which the desktop knows the menu. */
+  /** The id by which the desktop knows the menu. */
   contextId: string
 }
 
@@ -19,7 +19,10 @@ export interface MisspellingRange {
 
 export const noMisspelling: MisspellingRange = { start: -1, end: -1, text: '' }
 
-/** Which of the places with that word is meant: the one nearest to the caret, or that of before. */
+/**
+ * Finds the misspelled word in the text. Of several places, the nearest to the caret is taken, or the one that was
+ * found before.
+ */
 export function locateMisspelling(
   text: string,
   { misspelledWord: word, selectionStartOffset }: SpellCheckContext,

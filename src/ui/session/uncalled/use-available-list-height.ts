@@ -3,7 +3,7 @@ import { useLayoutEffect, useState } from 'react'
 const [minimumListPx, minimumCompactListPx] = [240, 160]
 const listSelector = '[data-slot="command-list"]'
 
-/** How high a panel with a list may be, so that it ends above the window's edge. Nothing before it was measured. */
+/** The height that a panel with a list can have above the window's lower edge; undefined until it is measured. */
 export function useAvailableListHeight(
   container: HTMLElement | null,
   bottomMarginPx: number,

@@ -1,10 +1,7 @@
 import { isRecord } from '#common/json/read.ts'
 import { useAppSetting, useSetSetting } from '#ui/foundation/settings/app-settings.ts'
 
-/**
- * A question that a person is asked once in their life with Orvane: `pending` as long as the setting `key` holds no
- * answer to it.
- */
+/** A question that a person is asked only once. `pending` is true while the setting `key` has no answer. */
 export function useOneTimeAnswer(key: string): { pending: boolean; answer: (answer: string) => void } {
   const setting = useAppSetting(key)
   const { mutate } = useSetSetting()

@@ -1,9 +1,9 @@
 import { useLayoutEffect } from 'react'
 
-/** The dashboard's own panes keep their looks. */
+/** The panes of the dashboard, which look different and are left alone. */
 const dashboardDock = '.dockspace-dashboard'
 
-/** Marks the card around an element, for as long as the element wants it. */
+/** Sets an attribute on the card around an element, while `isEnabled`. */
 export function usePaneCardAttribute(element: Element | null, attribute: string, isEnabled: boolean): void {
   useLayoutEffect(() => {
     const card = isEnabled ? element?.closest('[data-slot="pane-card"]') : undefined

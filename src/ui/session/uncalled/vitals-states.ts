@@ -17,7 +17,7 @@ export interface VitalsParameters {
   source: { mode: Exclude<VitalsMode, 'live'> } | { mode: 'live'; sessionId: string; taskId?: string | undefined }
 }
 
-/** The reads on which the vitals of a session or an account depend, by what each of them tells. */
+/** The queries on which a session's or account's vitals depend. */
 function vitalsKeys({ adapterId, accountId, source }: VitalsParameters) {
   return {
     settings: queryKeys.settings(),
@@ -65,7 +65,9 @@ export function collectVitalsStates(queryClient: QueryClient, parameters: Vitals
 }
 export type VitalsStates = ReturnType<typeof collectVitalsStates>
 
-/** What has to be read before anything can be said. `capability` only where the list of agents leaves it open. */
+/**
+ * The queries that have to be read first. `capability` is among them only when the list of agents doesn't answer it.
+ */
 export function vitalsQueries(states: VitalsStates, parameters: VitalsParameters) {
   const keys = vitalsKeys(parameters)
   const read = (name: 'settings' | 'role' | 'adapters' | 'accounts' | 'capabilities') => ({
@@ -80,7 +82,7 @@ export function vitalsQueries(states: VitalsStates, parameters: VitalsParameters
   }
 }
 
-/** What a place that shows vitals has to say. */
+/** What a view of vitals shows. */
 export type VitalsKind =
   | 'offline'
   | 'loading'
@@ -92,7 +94,7 @@ export type VitalsKind =
   | 'usage'
 
 interface VitalsGate {
-  /** The page reaches its back end. */
+  /** The back end can be reached. */
   canRead: boolean
 }
 
@@ -123,7 +125,7 @@ export function vitalsKindOf(
   return canRead ? 'loading' : 'offline'
 }
 
-/** Renders anew only when there is something else to say. */
+/** The kind for a view of vitals. The component renders again only when it changes. */
 export function useVitalsKind(
   queryClient: QueryClient,
   parameters: VitalsParameters,

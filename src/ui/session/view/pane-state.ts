@@ -1,20 +1,20 @@
 import { createContext } from 'react'
 
-/** Which pane of which docked layout shows a transcript. The same session in two panes keeps two reading positions. */
+/** Identifies a pane of a docked layout. The same session can have a different reading position in each pane. */
 export interface PaneIdentity {
   viewId: string
   itemId: string
 }
 
-/** Null where nothing is kept, as in a preview that goes with the next click. */
+/** Null where nothing is remembered, as in a preview that the next click replaces. */
 export const PaneIdentityContext = createContext<PaneIdentity | null>(null)
 
 type PaneValues = Map<string, unknown>
 
-/** What panes remember of their views while the page is open, such as reading positions. It goes when the pane closes. */
+/** What panes remember of their views, such as reading positions, until they are closed or the page ends. */
 export interface PaneStateStore {
   read(pane: PaneIdentity, key: string): unknown
-  /** `undefined` forgets the value. */
+  /** Stores a value; undefined removes it. */
   write(pane: PaneIdentity, key: string, value: unknown): void
   forget(pane: PaneIdentity): void
 }

@@ -2,33 +2,33 @@ import { createContext } from 'react'
 import type { SessionRecord } from '#common/session/record.ts'
 import type { SessionStrategy } from '#common/session/state.ts'
 
-/** Up to where another session's conversation counts. */
+/** The message up to which another session's conversation is taken over. */
 export interface SourceBoundary {
   sourceLastSeq: number
   sourceEpoch: string
 }
 
-/** With which agent another session goes on. */
+/** The agent and account with which a new session continues. */
 export interface SessionTarget {
   adapterId: string
   accountId: string | null
-  /** As a chat or in a terminal; without one, as that agent's sessions usually run. */
+  /** Chat or terminal; without it, the agent's default. */
   strategy?: SessionStrategy | undefined
 }
 
-/** What the place that shows a session can do for it. Whatever is missing is not offered. */
+/** What the surrounding view can do for a session. Missing functions aren't offered. */
 export interface SessionPane {
-  /** Begins another session in the same place, with the same agent unless a target says otherwise. */
+  /** Starts another session in the same place, with the same agent unless `target` names another one. */
   onNewSessionFromSource?: (source: SessionRecord, target?: SessionTarget) => void
-  /** Opens a composer for a session that goes on from this one, with everything filled in but the prompt. */
+  /** Opens the composer of a new session that continues this one, with everything but the prompt filled in. */
   openContinuationDraft?: (source: SessionRecord, target?: SessionTarget) => void
-  /** The same, with the conversation only up to one of its messages. */
+  /** Does the same with the conversation only up to one of its messages. */
   openDraftFromMessage?: (source: SessionRecord, boundary: SourceBoundary) => void
-  /** Leads to another session, of any task. */
+  /** Opens another session, of any task. */
   openSession?: (session: SessionRecord) => void
-  /** The archived session that is shown here is back among the others. */
+  /** Called when the shown archived session was restored. */
   onRestored?: (sessionId: string) => void
-  /** Leads to a session of the same task that was put away. */
+  /** Opens an archived session of the same task. */
   openArchivedSession?: (sessionId: string) => void
 }
 

@@ -5,11 +5,11 @@ interface SessionViewFrameProps {
   /** The conversation. */
   children: ReactNode
   foot: ReactNode
-  /** A second conversation beside it. */
+  /** A second conversation beside the first one. */
   aside?: ReactNode
 }
 
-/** How every view of a session is laid out: the conversation takes what its foot leaves. */
+/** The layout of every session's view: the conversation gets the height that its foot leaves. */
 export const SessionViewFrame = ({ children, foot, aside }: SessionViewFrameProps) => (
   <div className={styles.view}>
     <div className={styles.main}>

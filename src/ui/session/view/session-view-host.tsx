@@ -21,11 +21,11 @@ export interface SessionViewHostProps extends ChatSessionViewProps {
 interface Shown {
   id: string
   mode: SessionViewMode
-  /** What assistive technology hears of the last change. */
+  /** The announcement of the last change, for screen readers. */
   announcement: PlainMessageKey | null
 }
 
-/** Shows one session in the way that its agent runs. */
+/** Shows a session in the view for its agent: a chat, a terminal, or a watched conversation. */
 export function SessionViewHost({ taskScope, ...props }: SessionViewHostProps) {
   const t = useTranslation()
   const { session, active = false, collapsed = false, onAdopted } = props
@@ -34,7 +34,7 @@ export function SessionViewHost({ taskScope, ...props }: SessionViewHostProps) {
   useReadLastReplyCommand(id, active && !collapsed)
   useNoteShownSession(id, !useIsHidden() && !collapsed)
   const [shown, setShown] = useState<Shown>({ id, mode, announcement: null })
-  /** The session that the person has just moved here. */
+  /** The id of the session that the person has just taken over. */
   const [continuedHere, setContinuedHere] = useState<string | null>(null)
   if (shown.id !== id || shown.mode !== mode) {
     const isArrival = shown.id === id && shown.mode === 'external' && active

@@ -13,10 +13,10 @@ import {
 import { forgetPendingTerm } from './voice-learning.ts'
 import { listLearnedTerms, readStoredTerm, removeTerm, type Vocabulary } from '#ui/voice/vocabulary/vocabulary.ts'
 
-/** The same wherever the person speaks, so it is kept by the back end. */
+/** The setting with the vocabulary. The back end stores it, so that it is the same on all devices. */
 export const vocabularyKey = 'voice.vocabulary'
 
-/** `changed`: some of what is stored is no longer valid. */
+/** Reads the stored vocabulary. `changed`: invalid parts were left out. */
 function readVocabulary(stored: unknown): { vocabulary: Vocabulary; changed: boolean } {
   const entries = Object.entries(isRecord(stored) ? stored : {})
   const terms = entries.map(([key, value]) => [key, readStoredTerm(key, value)] as const)
@@ -37,7 +37,7 @@ export function useVocabulary() {
   return useMemo(() => {
     const write = (next: Vocabulary) =>
       mutateAsync({ key: vocabularyKey, value: JSON.stringify(Object.fromEntries(next)) })
-    /** As it is stored now: another window may have changed it. */
+    /** Reads the stored vocabulary again, because another window may have changed it. */
     const read = async () => {
       const settings = await readSettings(client.app)
       queryClient.setQueryData(queryKeys.settings(), settings)
@@ -60,12 +60,15 @@ export function useVocabulary() {
     return {
       loaded,
       vocabulary,
-      /** For a recognizer, which writes them so when it hears something like them. The ones that matter most come first. */
+      /**
+       * The terms for a speech recognizer, the most important ones first. It writes a term when it hears something
+       * similar.
+       */
       learnedTerms: [...new Set([...added, ...listLearnedTerms(vocabulary)].map(({ term }) => term))],
       read,
       write,
       change,
-      /** It is suggested again only after two new corrections. */
+      /** Removes a term. It is suggested again only after two new corrections. */
       remove(this: void, key: string): Promise<void> {
         forgetPendingTerm(key)
         return change((before) => removeTerm(before, key))

@@ -5,7 +5,7 @@ import { dictationController } from '#ui/voice/dictation/registration.ts'
 
 const VocabularyTeacher = trackLazyResidency(() => import('./vocabulary-teacher.tsx'), 'VocabularyTeacher')
 
-/** Comes with the first dictation. */
+/** Loads the teacher with the first dictation. */
 function VocabularyHost() {
   const [hasDictated, setDictated] = useState(false)
   useEffect(() => dictationController.subscribe(() => setDictated(true)), [])

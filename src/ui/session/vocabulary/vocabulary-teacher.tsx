@@ -7,7 +7,7 @@ import { createVocabularyLearner, heardVersusWritten } from '#ui/voice/vocabular
 import { installVoiceTeacher, vocabularySuggestions } from './voice-learning.ts'
 import { useVocabulary } from './vocabulary-setting.ts'
 
-/** Learns from what the person corrects in this window, and offers to review it. */
+/** Learns from the corrections in this window, and offers to review new terms. */
 export function VocabularyTeacher() {
   const latest = useLatest(useVocabulary())
   const openReview = useVoiceSettingsPlace()('voice-vocabulary')

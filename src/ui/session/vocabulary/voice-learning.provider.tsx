@@ -3,7 +3,7 @@ import type { ProviderSlot } from '#ui/foundation/slots/slots.ts'
 import { VoiceLearningContext } from '../composer/dictation/use-dictation-ledger.ts'
 import { voiceLearning } from './voice-learning.ts'
 
-/** Lets every composer teach the dictation what its person corrects. */
+/** Lets every composer report corrections of dictated text. */
 const VoiceLearningProvider = ({ children }: { children: ReactNode }) => (
   <VoiceLearningContext value={voiceLearning}>{children}</VoiceLearningContext>
 )

@@ -2,14 +2,14 @@ import type { VoiceLearning } from '../composer/dictation/use-dictation-ledger.t
 import { ListenerSet } from '#ui/foundation/client/event-hub.ts'
 
 interface VocabularyTeacher extends VoiceLearning {
-  /** Forgets corrections that were made once. */
+  /** Forgets corrections for a term that were made only once. */
   forgetTerm: (key: string) => void
 }
 
-/** What learns from corrections. It is loaded with the first dictation, before which there is nothing to learn from. */
+/** Learns from corrections. It is loaded with the first dictation; there is nothing to learn before that. */
 let teacher: VocabularyTeacher | undefined
 
-/** Answers what takes it away again. */
+/** Sets the teacher, until the answered function is called. */
 export function installVoiceTeacher(next: VocabularyTeacher): () => void {
   teacher = next
   return () => {
@@ -24,5 +24,5 @@ export const voiceLearning: VoiceLearning = {
 
 export const forgetPendingTerm = (key: string): void => teacher?.forgetTerm(key)
 
-/** Hears when there are new words to approve. */
+/** Notifies when there are new terms to approve. */
 export const vocabularySuggestions = new ListenerSet<void>()

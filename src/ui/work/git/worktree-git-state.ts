@@ -5,7 +5,7 @@ import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { useWorktreeWatchInterest } from './worktree-reads.ts'
 
-/** Git's status of a worktree. */
+/** Facts about a worktree's git state, for views that show a single one. */
 
 export function useWorktreeStatus(path: string): StatusAnswer | undefined {
   const { git } = useBackendClient()

@@ -2,11 +2,11 @@ import type { PageElement } from '#common/browser/pages.ts'
 
 const maxTextLength = 120
 
-/** A line break in a foreign text would forge lines of the prompt. */
+/** Puts a text on one line. A line break in a page's text could add lines of its own to the prompt. */
 const fold = (text: string) => text.replace(/\s+/g, ' ').trim()
 const cut = (text: string) => Array.from(text).slice(0, maxTextLength).join('')
 
-/** What the agent gets to read, so it is English. */
+/** The prompt for a comment on an element of a page. It is in English, because the agent reads it. */
 export function formatBrowserCommentPrompt(
   element: PageElement,
   comment: string,

@@ -10,7 +10,7 @@ import { writeBrowserComment, type BrowserComment } from '../tabs.ts'
 import { formatBrowserCommentPrompt } from './browser-comment.ts'
 import styles from '../pane/browser-pane.module.css'
 
-/** The agent reads the picture from the disk. Without one, the words still tell what is meant. */
+/** Stores the picture of the element as a file for the agent. The comment is sent without one when that fails. */
 async function storePicture(agent: BackendClient['agent'], sessionId: string, picture: string): Promise<string | null> {
   const bytes = Uint8Array.fromBase64(picture).buffer
   const target = { kind: 'session', sessionId } as const
@@ -21,7 +21,7 @@ async function storePicture(agent: BackendClient['agent'], sessionId: string, pi
   )
 }
 
-/** Says something about an element of the page, which the agent gets as a prompt. */
+/** Lets the person write about an element of the page. The agent gets that as a prompt. */
 export function CommentCard({ sessionId, comment }: { sessionId: string; comment: BrowserComment }) {
   const t = useTranslation()
   const { agent } = useBackendClient()

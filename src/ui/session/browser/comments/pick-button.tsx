@@ -11,7 +11,7 @@ interface PickButtonProps {
   tab: AgentBrowserTab
 }
 
-/** Lets the person point at an element, and then say something about it. */
+/** Lets the person pick an element of the page to comment on. */
 export function PickButton({ host, tab: { tabId, sessionId, attached } }: PickButtonProps) {
   const t = useTranslation()
   const isPicking = usePageValue(browserTabStore).picking.has(tabId)

@@ -25,7 +25,7 @@ import { handleBrowserToolRequest } from '../tool-requests.ts'
 import { PageView } from './page-view.tsx'
 import styles from './browser-pane.module.css'
 
-/** What goes wrong with a page is shown where the page would be. */
+/** For failures of a page that are shown in the page's place. */
 const ignore = () => {}
 
 /** The pages that a session's agent and the person look at together. */
@@ -46,7 +46,7 @@ function SessionTabs({ host, session, onHide }: BrowserPaneProps & { host: HostA
   const store = usePageValue(browserTabStore)
   const { tabs, currentBySession } = store
   const current = currentBrowserTab(store, sessionId)
-  /** The tab whose address the person is about to write. */
+  /** The new tab whose address the person is about to type. */
   const [newTabId, setNewTabId] = useState<string>()
   function open(url: string): string {
     const { tabId, ready } = openBrowserTab(host, {
@@ -128,7 +128,7 @@ interface TabViewProps {
   host: HostAgentBrowser
   tabId: string
   isNew: boolean
-  /** The agent can be told something now. */
+  /** The session can take a comment on the page now. */
   mayComment: boolean
 }
 
@@ -139,7 +139,7 @@ function TabView({ host, tabId, isNew, mayComment }: TabViewProps) {
   if (!tab) return null
   const comment = comments.get(tab.sessionId)
   const go = (move: PageMove) => void host.go(tabId, move).catch(ignore)
-  /** Agents often leave a page in the size of a phone. */
+  /** Gives the page the pane's size again. Agents often leave it in a phone's size. */
   const fitPane = () =>
     void handleBrowserToolRequest(
       { operation: { kind: 'viewport', change: { type: 'reset' } }, sessionId: tab.sessionId, taskId: null, tabId },
@@ -225,7 +225,7 @@ interface AddressFieldProps {
   onOpen: (url: string) => void
 }
 
-/** Shows where the page is until the person writes something else. */
+/** Shows the page's address until the person types another one. */
 function AddressField({ url, isNew, onOpen }: AddressFieldProps) {
   const t = useTranslation()
   const [typed, setTyped] = useState<string>()

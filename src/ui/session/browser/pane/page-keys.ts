@@ -6,7 +6,10 @@ type Modifiers = Pick<KeyboardEvent, 'altKey' | 'ctrlKey' | 'metaKey' | 'shiftKe
 export const modifiersOf = ({ altKey, ctrlKey, metaKey, shiftKey }: Modifiers): number =>
   (altKey ? 1 : 0) + (ctrlKey ? 2 : 0) + (metaKey ? 4 : 0) + (shiftKey ? 8 : 0)
 
-/** On macOS the system turns keys into editing, which a page without a window of its own must be told. */
+/**
+ * The editing commands for macOS shortcuts. The system makes them from the keys, but not for a page without a window of
+ * its own.
+ */
 const macCommands: Readonly<Record<string, string>> = {
   'Meta+a': 'selectAll',
   'Meta+c': 'copy',
@@ -33,7 +36,7 @@ function macCommandOf({ altKey, ctrlKey, metaKey, shiftKey, key }: KeyboardEvent
   return macCommands[[metaKey && 'Meta', altKey && 'Alt', shiftKey && 'Shift', name].filter(Boolean).join('+')]
 }
 
-/** A key press as the page behind the pane shall feel it. */
+/** Translates a key press on the pane into one for the page. */
 export function pageKeyOf(event: KeyboardEvent, isMac = isMacPlatform()): PageInput {
   const { type, key, code, keyCode, location, repeat, ctrlKey, metaKey } = event
   const isTyped = key.length === 1 && !metaKey && (!ctrlKey || event.getModifierState('AltGraph'))

@@ -11,7 +11,7 @@ interface QuestionProps<Asked> {
   onAnswer: (answer: PageAnswer) => void
 }
 
-/** What a page's script asks, and waits for. */
+/** Draws an alert, confirm or prompt dialog of a page's script, which waits for the answer. */
 export function PageDialogCard({ asked, onAnswer }: QuestionProps<PageDialog>) {
   const t = useTranslation()
   const messageId = useId()
@@ -59,7 +59,7 @@ function textOf({ type, message }: PageDialog, t: Translator): string {
   return type === 'login' ? t('browser.dialog.loginText') : message
 }
 
-/** A list of the page, with the same choices and at its place. */
+/** Draws the open list of a page's select element, at its place. */
 export function PageList({ asked, onAnswer }: QuestionProps<PageChoice>) {
   const t = useTranslation()
   const field = useRef<HTMLSelectElement>(null)

@@ -21,7 +21,7 @@ interface PageViewProps {
   label: string
   dialog: PageDialog | null
   choice: PageChoice | null
-  /** Lies over the page. */
+  /** Drawn over the page. */
   children: ReactNode
 }
 
@@ -29,18 +29,18 @@ const buttons = ['left', 'middle', 'right', 'back', 'forward'] as const
 
 const ignore = () => {}
 
-/** The page of a tab, drawn as its browser paints it. What the person does here happens there. */
+/** Shows the page of a tab as pictures from the embedded browser, and sends the person's input to it. */
 export function PageView({ host, tabId, label, dialog, choice, children }: PageViewProps) {
   const box = useRef<HTMLDivElement>(null)
   const canvas = useRef<HTMLCanvasElement>(null)
   const keyboard = useRef<HTMLTextAreaElement>(null)
   const frame = useRef<PageFrame>(null)
   const hotkeys = useHotkeyManager()
-  /** The last move, and what was scrolled, until the next frame of this page. */
+  /** The pointer's last move and the wheel's turns since the last frame. They are sent with the next one. */
   const pending = useRef<{ move?: PageInput; wheel?: Extract<PageInput, { type: 'mouseWheel' }> }>({})
 
   const send = (input: PageInput) => void host.input(tabId, input).catch(ignore)
-  /** An agent may have a larger viewport than there is room. */
+  /** Scales the page down when its viewport is larger than the pane, as an agent may have set it. */
   const fit = useEffectEvent(() => {
     const [surface, room, shown] = [canvas.current, box.current, frame.current]
     if (!surface || !room || !shown) return

@@ -7,11 +7,11 @@ import { applyCapabilityCatalog } from '#ui/session/data/capabilities/apply-cata
 interface Pending {
   pendingMode: string | null
   pendingConfig: Readonly<Record<string, OptionValue>>
-  /** What the agent is known to offer, for sessions that have no options of their own now. */
+  /** What the agent is known to offer, for a session that reports no options now. */
   cache: ModelCatalog | null | undefined
 }
 
-/** A session as it will be once its agent has taken what the person has just chosen. */
+/** The session's record with the choices that the agent hasn't confirmed yet. */
 export function applyPendingOptions(
   session: SessionRecord,
   { cache, pendingConfig, pendingMode }: Pending,

@@ -11,7 +11,7 @@ import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import type { Translator } from '#contract/messages/translator.ts'
 import styles from '#ui/agents/settings/agent.module.css'
 
-/** A choice of an agent's configuration, as the page groups them. */
+/** A group of options from an agent's configuration. */
 export interface AgentOptionGroup {
   id: string
   selectedId?: string | null
@@ -27,20 +27,20 @@ export interface AgentOption {
   account?: { label: string }
 }
 
-/** The account that the session's agent goes on with. */
+/** The account with which the session's agent continues. */
 export interface ContinueAsAccount {
   label: string
-  /** It has used up its limit. */
+  /** The account has used up its limit. */
   limited: boolean
-  /** As assistive technology reads it. */
+  /** The label for screen readers. */
   spokenLabel: string
-  /** Milliseconds: when the limit was reached. */
+  /** When the limit was reached, in milliseconds. */
   shedAt?: number
 }
 
 const accountGroupId = 'account'
 
-/** Nothing for an agent that has only one account. */
+/** Null for an agent that has only one account. */
 export function continueAsAccount(groups: readonly AgentOptionGroup[], t: Translator): ContinueAsAccount | null {
   const group = groups.find(({ id }) => id === accountGroupId)
   const selected = group?.options.find(({ id }) => id === group.selectedId)
@@ -101,7 +101,7 @@ export function ContinueAsAccountBadge({ account, shedAt }: AccountBadgeProps) {
 }
 
 interface AccountControlProps extends AccountBadgeProps {
-  /** Lets the person change to another account. */
+  /** The menu that changes to another account. */
   switcher?: { optionGroup: ReactElement }
 }
 

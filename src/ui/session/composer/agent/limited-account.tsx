@@ -17,7 +17,7 @@ interface LimitedAccountProps {
   onPick: (row: AccountRow) => void
 }
 
-/** Warns beside the composer while the session's account has nothing left, and lets the person change to another one. */
+/** Warns beside the composer while the session's account has used up its limit, and offers the other accounts. */
 export function LimitedAccount({ session, onPick }: LimitedAccountProps): ReactNode {
   const t = useTranslation()
   const rows = useAccountRows(session)
@@ -52,7 +52,7 @@ export function LimitedAccount({ session, onPick }: LimitedAccountProps): ReactN
   )
 }
 
-/** An account outside of a menu. */
+/** Draws an account as a button instead of a menu item. */
 const AccountButton = ({ disabled, onSelect, children }: MenuItemProps) => (
   <PopoverClose asChild>
     <Button

@@ -11,7 +11,7 @@ import { isDormant, liveWorkOf, type LiveWork } from '#ui/session/view/status/se
 
 const names = { acp: 'chat', terminal: 'terminal' } as const
 
-/** Whether a session runs as a chat or in a terminal, for sessions that can do both. The caller draws `dialog`. */
+/** The choice between chat and terminal, for sessions that can run as both. The caller draws `dialog`. */
 export function useStrategySwitch(
   session: SessionRecord,
   agent: Pick<AgentListEntry, 'terminal'> | undefined,

@@ -16,7 +16,7 @@ import { useOpenAttemptDialog } from '#ui/work/agents/attempt-dialog.ts'
 import { useSessionSwitchMenu, type SessionSwitchOptions } from '#ui/session/view/accounts/session-switch-menu.ts'
 import { accountPlainName } from '#ui/work/agents/use-account-data.ts'
 
-/** The agents and accounts with which a session can go on; nothing where there is no other. */
+/** The agents and accounts with which a session can continue; undefined when there is no other one. */
 export function useAgentChoice(session: SessionRecord, options: SessionSwitchOptions): AgentChoice | undefined {
   const t = useTranslation()
   const openAttempt = useOpenAttemptDialog()

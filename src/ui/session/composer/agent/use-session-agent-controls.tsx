@@ -35,24 +35,24 @@ import { useSessionMcpServers } from './use-session-mcp-servers.tsx'
 import { useSessionOptions } from './use-session-options.ts'
 
 interface AgentControlsOptions extends Partial<SessionSwitchOptions> {
-  /** Off where something else lets the person choose the account. */
+  /** False where another control chooses the account. */
   accountPicks?: boolean
-  /** Off where the switch between chat and terminal stands by itself. */
+  /** False where the caller draws `strategySwitch` apart. */
   strategySwitch?: boolean
 }
 
 export interface SessionAgentControls {
-  /** Beside the button that sends or resumes. */
+  /** The controls beside the button that sends or resumes. */
   agentControls: ReactNode
-  /** Asks before work is stopped. The caller draws it. */
+  /** The question that comes before a change of account stops the agent's work. The caller draws it. */
   continueAsDialog: ReactNode
-  /** Chooses between chat and terminal, for places where that stands by itself; null for sessions that can't change. */
+  /** The choice between chat and terminal, for callers that draw it apart; null for sessions that can't change. */
   strategySwitch: ReactNode
-  /** The agent takes prompts into its running turn. */
+  /** Whether the agent takes prompts while its turn runs. */
   steering: boolean
 }
 
-/** Everything that says how a session's agent runs: in composers, and for sessions that are to be resumed. */
+/** The controls for a session's agent, account and options, for composers and for sessions that are to be resumed. */
 export function useSessionAgentControls(
   session: SessionRecord,
   options: AgentControlsOptions = {},

@@ -9,17 +9,17 @@ import { useSetSessionMcpServer } from '#ui/session/view/actions/settings.ts'
 import { isDormant } from '#ui/session/view/status/session-facts.ts'
 import { useAgentSettingsPanel } from '#ui/agents/settings/agent-settings-panel.ts'
 
-/** What the running agent hasn't heard of yet, by server or tool. */
+/** Changes that the running agent hasn't taken over yet, by the server's or tool's id. */
 type McpChanges = ReadonlyMap<string, 'toggle' | 'change'>
 const noChanges: McpChanges = new Map()
 
 interface McpOptions {
   enabled: boolean
-  /** The agent runs as its own program, which reads its servers only when it starts. */
+  /** The agent runs in a terminal, and reads its servers only when it starts. */
   terminal: boolean
 }
 
-/** The MCP servers of a session's agent, each with a switch that counts for this session alone. */
+/** The MCP servers of a session's agent, each with a switch for this session alone. */
 export function useSessionMcpServers(
   session: SessionRecord,
   { enabled, terminal }: McpOptions,
@@ -44,7 +44,10 @@ export function useSessionMcpServers(
       else next.set(id, kind)
       return { sessionId, changes: next }
     })
-  /** A chat whose agent can't take a switch while it runs is started anew by itself. */
+  /**
+   * Remembers a change that the agent can take over only after a restart. Chats that need one are restarted by
+   * themselves.
+   */
   const onChanged: McpChangeNotifier = (id, kind) => {
     if (terminal || (kind === 'change' && !listing?.appliesLive && !isDormant(session))) note(id, kind)
   }

@@ -16,8 +16,8 @@ import { applyPendingOptions } from './apply-pending-options.ts'
 type PendingConfig = Readonly<Record<string, OptionValue>>
 
 /**
- * The mode and the options of a session. What the person chooses is shown at once; what the agent refuses goes back to what
- * it was, and a toast says so.
+ * The mode and options of a session. A choice shows at once. When the agent refuses it, the earlier value comes back,
+ * and a toast says so.
  */
 export function useSessionOptions(
   session: SessionRecord,
@@ -36,7 +36,7 @@ export function useSessionOptions(
   const shown = applyPendingOptions(session, { pendingMode, pendingConfig, cache })
   const { availableModes = [], configOptions = [], currentModeId } = shown
 
-  /** Until the page has the session as it is now, the choice stands. */
+  /** Keeps showing a choice until the session's record, which comes with an event, has it too. */
   async function settle(request: Promise<unknown>, forget: () => void): Promise<void> {
     // The action has told of a failure.
     await request.catch(() => {})

@@ -2,7 +2,7 @@ import type { PromptAttachment } from '#common/session/attachments.ts'
 import { AttachmentTooLargeError } from './attachment-errors.ts'
 import type { FileAccess } from './file-access.ts'
 
-/** A file as the desktop found it on the clipboard: by its path, or with its bytes in Base64. */
+/** A file that the desktop found on the clipboard: its path, or its bytes in Base64. */
 export interface ClipboardFile {
   name: string
   mimeType: string
@@ -12,12 +12,12 @@ export interface ClipboardFile {
 
 export interface ClipboardSelection {
   files: readonly ClipboardFile[]
-  /** Names of those that were left out. */
+  /** The names of files that were left out for their size. */
   tooLarge?: readonly string[]
   tooLargeLimitBytes?: number
 }
 
-/** The desktop's clipboard. Older applications know only `readFiles`. */
+/** The desktop's access to the clipboard. Older applications have only `readFiles`. */
 export interface ClipboardHost {
   readFileSelection?(options?: { paths: boolean }): Promise<ClipboardSelection | null | undefined>
   readFiles?(): Promise<readonly ClipboardFile[] | null | undefined>
@@ -29,8 +29,8 @@ export interface ClipboardFileJob {
 }
 
 /**
- * The files that somebody has copied, each with the work that attaches it. Null when there are none, and nothing at all when
- * the desktop can't tell.
+ * The copied files, each with the function that attaches it. Null when there are none, undefined when the desktop can't
+ * tell.
  */
 export async function readClipboardFiles(
   clipboard: ClipboardHost,
@@ -46,7 +46,7 @@ export async function readClipboardFiles(
   const { files, tooLarge = [], tooLargeLimitBytes } = selection
   let withBytes: Promise<ClipboardSelection | null | undefined> | undefined
 
-  /** A path that the back end can't read: the same file is asked for again with its bytes. */
+  /** Reads a file's bytes from the clipboard, for a path that the back end can't read. */
   async function findBytes(name: string): Promise<ClipboardFile> {
     if (files.filter((file) => file.name === name).length > 1) {
       throw new Error(`The clipboard file "${name}" could not be told apart from another`)

@@ -1,23 +1,23 @@
 import type { PromptAttachment } from '#common/session/attachments.ts'
 
-/** A file, or a link, that goes with the prompt a person is writing. */
+/** A file or link that is sent with the prompt. */
 export interface ComposerAttachment {
   id: string
   name: string
   mimeType: string
-  /** Its bytes, of a file that only the page has. Pictures with a path keep theirs for the thumbnail. */
+  /** The bytes of a file that only the page has. Pictures keep theirs for the thumbnail, even when they have a path. */
   blob?: Blob
-  /** Where the back end finds it. */
+  /** The file's path on the back end's computer. */
   path?: string
   status?: 'uploading'
-  /** From 0 to 1, while it is uploaded. */
+  /** The progress of the upload, from 0 to 1. */
   progress?: number
   uploaded?: true
-  /** Stands for a link that was pasted, and not for a file. */
+  /** Set for a pasted link, which is no file. */
   pastedLink?: { link: string }
 }
 
-/** Links are sent as what they stand for, and not as files. */
+/** Counts the files, because links aren't sent as files. */
 export const countAttachments = (attachments: readonly ComposerAttachment[]): number =>
   attachments.filter(({ pastedLink }) => !pastedLink).length
 
@@ -33,7 +33,7 @@ export const isImage = ({ mimeType }: Pick<ComposerAttachment, 'mimeType'>): boo
 
 export const createId = (): string => crypto.getRandomValues(new Uint8Array(16)).toHex()
 
-/** A file that the back end has already. */
+/** Makes a composer's attachment of a file that the back end has already. */
 export const composerAttachmentOf = ({ name, mimeType, path }: PromptAttachment): ComposerAttachment => ({
   id: createId(),
   name,

@@ -19,7 +19,7 @@ interface DraftAttachmentsProps {
   onRemove: (id: string) => void
 }
 
-/** The files that go with the prompt that is being written. */
+/** Lists the files that will be sent with the prompt. */
 export function DraftAttachments({ attachments, onRemove }: DraftAttachmentsProps) {
   const t = useTranslation()
   const { open, images, index, openAt, close } = useImageViewer()

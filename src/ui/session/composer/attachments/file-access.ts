@@ -2,14 +2,17 @@ import { useMemo } from 'react'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { getHostBridge } from '#ui/foundation/host-bridge.ts'
 
-/** `wsl`: the back end runs in Linux beside this desktop, and sees its disks under other paths. */
+/**
+ * Which of this computer's files the back end can read. `wsl`: it runs in the Windows Subsystem for Linux, and sees
+ * them under other paths.
+ */
 export type FileAccessKind = 'local' | 'wsl' | 'none'
 
-/** Which files of the desktop the back end can read where they are. */
+/** Tells which files of the desktop the back end can read in place, without an upload. */
 export interface FileAccess {
   pathForFile(file: File): Promise<string | undefined>
   resolveDesktopPath(path: string): Promise<string | undefined>
-  /** Files on the clipboard are asked for by their paths. */
+  /** The clipboard is asked for files' paths rather than their bytes. */
   readonly clipboardPaths: boolean
 }
 

@@ -7,7 +7,7 @@ import { createId, isImage, type ComposerAttachment } from './composer-attachmen
 import type { FileAccess } from './file-access.ts'
 import { describeFile } from './uploader.ts'
 
-/** Makes an attachment of a file that was pasted, dropped or chosen; nothing of one that can't be sent. */
+/** Makes an attachment of a pasted, dropped or chosen file; null for a file that can't be sent. */
 export async function preparePastedFile(file: File, access: FileAccess): Promise<ComposerAttachment | null> {
   if (file.size === 0) return null
   const { name, mimeType } = describeFile(file)

@@ -10,8 +10,8 @@ import type { PromptDraft } from '../drafts/session-drafts.ts'
 import { createId } from './composer-attachment.ts'
 
 /**
- * For a composer's `addPastedText`. An issue or a pull request whose address is pasted stands beside the prompt, and
- * belongs to the task once that is sent.
+ * Answers a composer's `addPastedText`. The address of an issue or pull request becomes an attachment, and is linked to
+ * the task when the prompt is sent.
  */
 export function usePastedTaskLinks(taskId: string | undefined, draft: PromptDraft): (text: string) => boolean {
   const { data: task } = useTask(taskId)
@@ -35,7 +35,7 @@ export function usePastedTaskLinks(taskId: string | undefined, draft: PromptDraf
   }
 }
 
-/** Ties a pasted link to the task. The prompt doesn't wait until its host has answered. */
+/** Answers a function that links an address to the task. The prompt doesn't wait for the link's host. */
 export const linkAttacherOf = ({ app }: Pick<BackendClient, 'app'>, taskId: string | undefined) =>
   taskId === undefined
     ? undefined

@@ -8,25 +8,25 @@ import type { AttachmentUploader } from './uploader.ts'
 
 export interface UploadOptions {
   upload: AttachmentUploader['upload']
-  /** Hears the whole list, again and again while files are on their way. */
+  /** Called with the whole list, again and again while files are uploaded. */
   onUpdate?: (attachments: ComposerAttachment[]) => void
-  /** What is done with a pasted link; by default it stays what it is. */
+  /** Called for each pasted link; undefined where links have no task to belong to. */
   attachLink: ((link: string) => Promise<unknown>) | undefined
-  /** Takes any number of files. */
+  /** Don't limit the number of files. */
   skipLimit?: boolean
 }
 
 export interface UploadedAttachments {
   attachments: PromptAttachment[]
-  /** The list that was given, with what the upload has changed. */
+  /** The given attachments with what the upload has changed, such as their paths. */
   updated: ComposerAttachment[]
 }
 
 const failureToastOf = (attachmentId: string) => `attachment-failed:${attachmentId}`
 
 /**
- * Makes sure that the back end can read all attachments of a prompt. Either all of them are ready, or it fails, and says why
- * for each one. What was uploaded by then is not uploaded again.
+ * Uploads the attachments that the back end can't read in place. It rejects unless all of them are ready, with the
+ * reason for each failure. Files that were uploaded by then aren't uploaded again.
  */
 export async function uploadPromptAttachments(
   attachments: readonly ComposerAttachment[],

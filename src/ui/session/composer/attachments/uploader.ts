@@ -40,7 +40,7 @@ export const createAttachmentUploader = (
   uploadFromPath: (target, path, file) => agent.uploadAttachmentFromPath({ target, path, ...file }),
 })
 
-/** A file that is used where it lies, if the back end can read it there, and is uploaded otherwise. */
+/** Answers the path of a file that the back end can read in place, and uploads any other. */
 export async function prepareFileAttachment(
   file: File,
   target: AttachmentUploadTarget,
@@ -55,7 +55,7 @@ export async function prepareFileAttachment(
     : { ...description, name: file.name || baseName(path), path }
 }
 
-/** Always gives the target a copy of its own. */
+/** Uploads a file even when the back end could read it in place, so that the session has a copy of its own. */
 export async function uploadPromptFile(
   file: File,
   target: AttachmentUploadTarget,
@@ -72,7 +72,10 @@ export async function uploadPromptFile(
   )
 }
 
-/** The back end may have the file all the same, so it keeps its id when somebody chooses it again. */
+/**
+ * Failed uploads, with their ids. The back end may have such a file all the same, so the next upload of the file uses
+ * the same id.
+ */
 const failed = new Map<string, { file: File; uploadId: string }>()
 
 async function uploadOnce(
@@ -105,7 +108,7 @@ function checkSize(file: File, name: string): File {
   return file
 }
 
-/** Pictures from the clipboard have no name. */
+/** The name and type of a file. Pictures from the clipboard have no name, and get one. */
 export function describeFile({ name, type }: File): { name: string; mimeType: string } {
   const ending = type.split('/')[1]?.replace('+xml', '')
   return { name: name || `pasted-${ending || 'file'}`, mimeType: type || 'application/octet-stream' }

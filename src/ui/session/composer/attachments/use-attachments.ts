@@ -7,11 +7,11 @@ import { preparePastedFile } from './paste-file.ts'
 export interface AttachmentsController {
   add: (files: readonly File[]) => void
   remove: (id: string) => void
-  /** A file was added and can't be sent yet. */
+  /** Whether an added file can't be sent yet. */
   isPreparing: () => boolean
 }
 
-/** Attaches files to a draft, in the order in which they were added. */
+/** Adds files to a draft, in the order in which they were chosen. */
 export function useAttachments(draft: PromptDraft, access: FileAccess): AttachmentsController {
   const preparing = useRef(0)
   return useMemo(() => {

@@ -12,7 +12,7 @@ import { insertSpoken, planComposerCommand } from './plan-command.ts'
 import { useDictationLedger } from './use-dictation-ledger.ts'
 
 export interface DictationButtonHandle {
-  /** Runs `send` once the prompt has the words that are being said. Answers false when there are none to wait for. */
+  /** Calls `send` once the words that are being spoken are written. Answers false when there is nothing to wait for. */
   sendWhenWritten(send: () => void): boolean
 }
 
@@ -21,15 +21,15 @@ export interface DictationButtonProps {
   draft: PromptDraft
   editor: RefObject<ComposerEditorHandle | null>
   root: RefObject<HTMLElement | null>
-  /** What the person calls what the words go into. */
+  /** The name of the place that gets the words, as the person knows it. */
   target: string | null
-  /** Nothing can be written. */
+  /** The composer can't be written in. */
   disabled: boolean
   onSend: () => void
   onDictated: ((outcome: DictationOutcome) => void) | undefined
 }
 
-/** Lets a person speak into a prompt. */
+/** The microphone button of a composer. */
 export function DictationButton({
   ref,
   draft,
@@ -46,7 +46,7 @@ export function DictationButton({
   const latest = useLatest({ draft, disabled, onSend, onDictated: onDictated ?? learnWhenSent, stopBehavior })
   const mic = useRef<MicHandle>(null)
   const spokenInto = useRef<PromptDraft>(null)
-  /** How the person has asked for the prompt to be sent. */
+  /** The send that waits for the end of the dictation. */
   const due = useRef<() => void>(null)
 
   // The person may have gone to another prompt by now.
@@ -103,7 +103,10 @@ export function DictationButton({
   )
 }
 
-/** For composers that don't say when a prompt has arrived: one that was sent leaves an empty draft. */
+/**
+ * Learns from corrections in composers that don't report when a prompt has arrived: an empty draft means that it was
+ * sent.
+ */
 function useLearningWhenSent(draft: PromptDraft): (outcome: DictationOutcome) => void {
   const { onDictated, prepareSend } = useDictationLedger(() => draft.read().text)
   useEffect(() => {

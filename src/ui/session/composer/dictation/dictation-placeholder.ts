@@ -1,7 +1,7 @@
 import { WidgetType } from '@codemirror/view'
 import styles from './dictation.module.css'
 
-/** Stands where dictated words will land, with what was heard so far. */
+/** Shows the live text of a dictation at the place where it will be inserted. */
 export class DictationPlaceholderWidget extends WidgetType {
   readonly text: string
   readonly listening: boolean

@@ -24,7 +24,7 @@ import { MicStatusIcon, VoiceSetupPopover, type MicState } from './mic-status.ts
 import { VoiceSetup } from './voice-setup.tsx'
 
 export interface HearingState {
-  /** Of the sentence that is being spoken, as far as it was heard. */
+  /** The live text of the sentence that is being spoken. */
   text: string
   listening: boolean
 }
@@ -33,19 +33,22 @@ export type MicHandle = Pick<ReturnType<typeof useDictation>, 'finish'>
 
 interface MicButtonProps {
   ref?: Ref<MicHandle>
-  /** What the words go into. The key for dictation works while the focus is in it, or in the zone `hotkeyScope` around it. */
+  /**
+   * The element that gets the words. The dictation key works while the focus is in it, or in the hotkey zone
+   * `hotkeyScope` around it.
+   */
   root: RefObject<HTMLElement | null>
   hotkeyScope: string | null
   disabled: boolean
-  /** Asked when a dictation begins. */
+  /** Called when a dictation begins; answers where its words go. */
   openSink: () => DictationSink
-  /** Null once the dictation is over. */
+  /** Called with the live state of a dictation, and with null at its end. */
   onHearing: (state: HearingState | null) => void
-  /** Leads whoever is still at the button to the text, once the dictation is over. Null where somebody else does. */
+  /** Moves the focus from the button to the text at the end of a dictation; null where something else does that. */
   focusText: (() => void) | null
 }
 
-/** Starts and stops a dictation. Without a speech model, it offers to install one. */
+/** Starts and stops a dictation. When no speech model is installed, it offers to install one. */
 export function MicButton({ ref, root, hotkeyScope, disabled, openSink, onHearing, focusText }: MicButtonProps) {
   const t = useTranslation()
   const [isSetupOpen, setSetupOpen] = useState(false)
@@ -118,7 +121,7 @@ export function MicButton({ ref, root, hotkeyScope, disabled, openSink, onHearin
   )
 }
 
-/** Why nothing can dictate, as long as nothing can. */
+/** Why no engine can dictate, while none can. */
 function useMissingReason({ chosen, dictating }: VoiceEngineState): UnavailableReason {
   const setup = usePageValue(whisperSetup)
   const downloads = [usePageValue(modelDownloads.qwen), usePageValue(modelDownloads.parakeet)]

@@ -41,11 +41,11 @@ interface VoiceSetupPopoverProps {
   onOpenChange: (open: boolean) => void
   onOpenSettings: () => void
   trigger: ReactElement
-  /** The engines to choose from, which can lead to the voice settings. */
+  /** The engines to choose from. `openSettings` closes the popover and opens the voice settings. */
   children: (openSettings: () => void) => ReactNode
 }
 
-/** Opens at the microphone while no engine is set up. */
+/** The popover that the microphone opens while no engine is installed. */
 export const VoiceSetupPopover = ({
   open,
   onOpenChange,

@@ -4,7 +4,7 @@ import styles from './dictation.module.css'
 import { DictationPlaceholderWidget } from './dictation-placeholder.ts'
 
 interface Placeholder {
-  /** What was heard so far. */
+  /** The live text so far. */
   text: string
   listening: boolean
 }
@@ -31,7 +31,7 @@ const placeholderField = StateField.define<Placeholder | null>({
   ],
 })
 
-/** Shows at the end of the text what is being dictated. Nothing takes it away. */
+/** Shows the live text of a dictation at the end of the editor's text; null removes it. */
 export function showDictation(view: EditorView, placeholder: Placeholder | null): void {
   const isThere = view.state.field(placeholderField, false) !== undefined
   if (!isThere && !placeholder) return

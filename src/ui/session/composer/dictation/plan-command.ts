@@ -12,17 +12,17 @@ export type DictationStep =
 export interface DictationResult {
   command?: SpokenCommand | undefined
   outcome: DictationOutcome
-  /** The dictation was stopped for something else: the text stays, and nothing is sent. */
+  /** The dictation was stopped by something else than the person, so the text stays and isn't sent. */
   keepDraft: boolean
-  /** More is still being heard. */
+  /** The dictation goes on, and more text will follow. */
   streaming: boolean
   learn: boolean
-  /** The person wants a prompt sent when they stop speaking. */
+  /** The person's setting: send the prompt when the dictation stops. */
   submitOnStop: boolean
   canAutoSubmit: boolean
 }
 
-/** What the composer does, in order, with what was heard. */
+/** Decides what the composer does with dictated text, as a list of steps. */
 export function planComposerCommand({
   command,
   outcome,
@@ -44,7 +44,10 @@ export function planComposerCommand({
   ]
 }
 
-/** Spoken words go behind what stood in the prompt when they were said. What was typed on since then stays whole. */
+/**
+ * Inserts dictated text behind the text that was there when it was said (`draftThen`). What was typed since then stays
+ * behind it.
+ */
 export function insertSpoken(spoken: string, text: string, draftThen = text): string {
   const said = text.startsWith(draftThen) ? draftThen.length : text.length
   const isInWord = /^[\p{L}\p{N}]/u.test(text.slice(said))

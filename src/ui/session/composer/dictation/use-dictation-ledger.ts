@@ -9,13 +9,13 @@ import {
   type HeardAndWritten,
 } from '#ui/voice/dictation/dictation-ledger.ts'
 
-/** What the page's voice engine learns from. */
+/** What the composers tell the voice engine, so that it learns from corrections. */
 export interface VoiceLearning {
   analyze: AnalyzeDictation
   learn: (pairs: readonly HeardAndWritten[]) => void
 }
 
-/** Null where nobody dictates. */
+/** Null in pages without dictation. */
 export const VoiceLearningContext = createContext<VoiceLearning | null>(null)
 
 /** The ledger of one composer. */

@@ -10,7 +10,7 @@ import { useVoiceSetup, type SetupStep } from '#ui/voice/engine/use-voice-setup.
 import styles from './dictation.module.css'
 import { voiceEngineOffers, type VoiceEngineOffer } from '#ui/voice/dictation/engine-offers.ts'
 
-/** The speech models that this machine could run, to be installed with one press. */
+/** Lists the speech models that this machine can run, each with a button that installs it. */
 export function VoiceSetup({ onOpenSettings }: { onOpenSettings: (() => void) | undefined }) {
   const t = useTranslation()
   const engine = useVoiceEngine()

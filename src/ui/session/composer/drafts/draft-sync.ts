@@ -5,20 +5,20 @@ import { useBackendClient, type BackendClient } from '#ui/foundation/client/back
 import { logFailure, pageLog } from '#ui/foundation/diagnostics/page-log.ts'
 import { sessionDrafts, type PromptDraft } from './session-drafts.ts'
 
-/** Hands a session's draft to the back end, which keeps it for all windows and devices. */
+/** Writes a session's draft to the back end, which shares it with all windows and devices. */
 export interface DraftSync {
-  /** Writes the text in a moment, with what is typed until then. */
+  /** Writes the text after a pause in the typing. */
   persist(text: string, onWritten?: () => void): void
-  /** Writes it now. */
+  /** Writes the text at once. */
   flush(text: string): Promise<void>
-  /** What was to be written in a moment is no longer wanted. */
+  /** Drops a write that waits for a pause. */
   cancel(): void
 }
 
-/** A pause in the typing. This browser has the text long before. */
+/** The pause in the typing after which the text goes to the back end. This browser stores it with each key. */
 const pauseMs = 400
 
-/** Without a `draft`, the text takes the place of whatever the back end has. */
+/** Creates the sync of one draft. Without a `draft`, the text replaces whatever the back end has. */
 export function createDraftSync(
   { app }: Pick<BackendClient, 'app'>,
   sessionId: string,
@@ -35,7 +35,10 @@ export function createDraftSync(
     if (isRefused && both !== undefined) await write(both)
   }
 
-  /** One after the other, or an older text could arrive last. By its turn, words from elsewhere may have joined it. */
+  /**
+   * Sends the texts one after another, or an older one could arrive last. When its turn comes, text from another window
+   * may have been merged into it.
+   */
   const send = (text: string): Promise<void> => {
     clearTimeout(timer)
     const sending = sent.then(() => write(draft?.storedText() ?? text))
@@ -52,7 +55,7 @@ export function createDraftSync(
   }
 }
 
-/** Shows what the back end has, when neither this page nor its browser has anything newer. */
+/** Shows the back end's text, unless this page or its browser has a newer one. */
 function useDraftSync(sessionId: string, draft: PromptDraft): DraftSync {
   const client = useBackendClient()
   const sync = useMemo(() => createDraftSync(client, sessionId, draft), [client, sessionId, draft])
@@ -89,11 +92,11 @@ function useDraftSync(sessionId: string, draft: PromptDraft): DraftSync {
 
 export interface DraftPersistence {
   persistDraft: (text: string) => void
-  /** Resolves once the back end has the text. */
+  /** Writes the text at once; resolves when the back end has it. */
   flushDraft: (text: string) => Promise<void>
 }
 
-/** Keeps a session's draft and its copy at the back end equal, as long as a composer shows it. */
+/** Keeps a session's draft in sync with the back end while a composer shows it. */
 export function useSessionDraftPersistence(
   sessionId: string,
   draft: PromptDraft = sessionDrafts.draftOf(sessionId),

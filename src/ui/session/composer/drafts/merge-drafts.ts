@@ -2,7 +2,7 @@ import { mergeTexts } from '#ui/foundation/drafts/merge-texts.ts'
 import type { ComposerAttachment } from '../attachments/composer-attachment.ts'
 import type { DraftContent } from './session-drafts.ts'
 
-/** Adds to a draft, and keeps all that it holds. */
+/** Adds text and attachments to a draft, and keeps what it has. */
 export function mergeIntoDraft(draft: DraftContent, { text, attachments }: DraftContent): DraftContent {
   return {
     text: mergeTexts(text, draft.text),
@@ -10,7 +10,7 @@ export function mergeIntoDraft(draft: DraftContent, { text, attachments }: Draft
   }
 }
 
-/** A file that is in both lists stays as the second one has it, which may know its bytes. */
+/** Joins two lists of files. A file that is in both is taken from the second one, which may have its bytes. */
 export function mergeAttachments(
   first: readonly ComposerAttachment[],
   second: readonly ComposerAttachment[],

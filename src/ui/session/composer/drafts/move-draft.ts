@@ -1,7 +1,9 @@
 import { mergeIntoDraft } from './merge-drafts.ts'
 import type { PromptDraft } from './session-drafts.ts'
 
-/** What was written in one place goes on in another, after it is safe there. What is written meanwhile stays. */
+/**
+ * Moves a draft to another place. It is emptied only when the other one is stored, and keeps what was typed meanwhile.
+ */
 export async function moveDraft(
   from: PromptDraft,
   to: PromptDraft,

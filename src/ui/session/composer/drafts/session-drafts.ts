@@ -11,42 +11,54 @@ export interface DraftContent {
   readonly attachments: readonly ComposerAttachment[]
 }
 
-/** `elsewhere`: it was written in another window, or stored before. */
+/** `elsewhere`: the change came from another window, or from the store. */
 export type DraftChange = 'here' | 'elsewhere'
 
-/** The prompt that a person is writing in one place. What is written here survives the page. */
+/** The draft of one composer. Its text outlives the page. */
 export interface PromptDraft {
   read(): DraftContent
-  /** Hears of every change, whoever made it. */
+  /** Subscribes to all changes, also to this page's own. */
   subscribe(listener: (change: DraftChange) => void): () => void
-  /** Without what is only shown. */
+  /** The text that is stored, without a text that is only `shown`. */
   storedText(): string
-  /** What was written here before somebody else took words out of it; empty when nobody did. The next page knows it too. */
+  /**
+   * The text from before another window removed words that were typed here; empty when none did. It is stored, so that
+   * the next page can offer it too.
+   */
   lostText(): string
-  /** A text that is only `shown` doesn't take the place of the stored one, until the person changes it. */
+  /**
+   * Sets the text. With `shown`, as while browsing earlier prompts, the stored text stays until the person edits the
+   * shown one.
+   */
   setText(text: string, options?: { shown?: boolean }): void
   setAttachments(attachments: readonly ComposerAttachment[]): void
   write(content: DraftContent): void
   clear(): void
-  /** Takes over what the back end has, which lacks nothing that was written here. */
+  /** Takes over the back end's text, which has everything that was typed here. */
   receiveText(text: string): void
-  /** Resolves once what was stored is there. */
+  /** Resolves when the stored draft was read. */
   readonly loaded: Promise<void>
-  /** Completes once the next page would find what is written here. */
+  /** Resolves when the draft is stored in this browser. */
   save(): Promise<void>
-  /** Negative while the back end lacks the last changes. */
+  /** The number of the draft's state. It is negative while the back end lacks the last changes. */
   revision(): number
-  /** The last changes are on their way; answers their revision. */
+  /** Call it when the last changes are being written to the back end; answers their revision. */
   beginPendingWrite(): number
-  /** Has no effect once the draft was changed again. */
+  /** The back end has this revision. Ignored when the draft was changed since. */
   markWritten(revision: number): void
-  /** The text is on its way to the back end; answers what it had there when this page last heard of it. */
+  /**
+   * Call it when the text is being sent to the back end; answers the text that the back end last had, as far as this
+   * page knows.
+   */
   beginSending(text: string): string
-  /** The back end has this text now. What somebody else wrote of it joins what is written here; answers both. */
+  /**
+   * The back end has this text now. Changes that another window made to it are merged into this draft; answers the
+   * merged text.
+   */
   rebase(text: string): string
 }
 
-/** One draft per session. A form without a session takes a name of its own in place of the id. */
+/** The drafts of this page, by session id. Forms that have no session use a name of their own as the key. */
 export interface SessionDraftStore {
   draftOf(sessionId: string): PromptDraft
 }
@@ -54,25 +66,25 @@ export interface SessionDraftStore {
 export interface DraftStorage {
   texts: DraftsTable<StoredText>
   attachments: DraftsTable<readonly ComposerAttachment[]>
-  /** Reaches the other windows. */
+  /** The channel to the browser's other windows. */
   channel: Pick<BroadcastChannel, 'postMessage' | 'addEventListener'>
 }
 
 interface StoredText {
   text: string
-  /** The back end doesn't have it yet. */
+  /** The back end doesn't have this text yet. */
   isPending: boolean
-  /** What the back end had when the text was written. */
+  /** The back end's text on which this one is based. */
   base?: string
-  /** What the back end may have instead: its answers may come after the page's end. */
+  /** Texts that were sent without an answer, so that the back end may have one of them instead of `base`. */
   known?: readonly string[]
   lost?: string
 }
 
-/** `before` is the text that the sender has changed. */
+/** A change that is sent to the other windows. `before` is the text that was changed. */
 type DraftNews = { key: string; before?: string } & Partial<DraftContent>
 
-/** Texts that the back end may have without this page having heard so. */
+/** The most texts that are kept in `known`. */
 const knownTextsLimit = 20
 
 export function createSessionDraftStore(storage: DraftStorage): SessionDraftStore {
@@ -98,25 +110,25 @@ class StoredDraft implements PromptDraft {
   readonly #key: string
   readonly #storage: DraftStorage
   readonly #listeners = new ListenerSet<DraftChange>()
-  /** By table, for what could not be stored: how to say that it is no longer at risk. */
+  /** For each table whose write has failed, the function that ends the warning about it. */
   readonly #unstored = new Map<unknown, () => void>()
   readonly #saveText: () => Promise<void>
   readonly #saveAttachments: () => Promise<void>
   #content = noContent
   #storableText = ''
   #lostText = ''
-  /** False once another window has changed and stored it. */
+  /** False when another window has changed the text last, and so has stored it. */
   #isTextOurs = false
   #savedAttachments = ''
   #revision = 0
   #changes = 0
-  /** What the back end had when this page last heard of it. */
+  /** The text that the back end last had, as far as this page knows. */
   #base = ''
-  /** Texts of other windows that ours goes on from, and those that were sent. */
+  /** Texts that the back end may have: those that were sent, and those of other windows on which ours is based. */
   #known: readonly string[] = []
-  /** What the other windows were told last, or told. */
+  /** The last text that this window sent to the others, or got from them. */
   #shared = ''
-  /** What became of the draft before the stored one was there. */
+  /** What happened to the draft before the stored one was read. */
   #early: 'typed' | 'replaced' | undefined
 
   constructor(key: string, storage: DraftStorage) {
@@ -244,7 +256,7 @@ class StoredDraft implements PromptDraft {
     logFailure('noting that a draft was sent', this.#noteWritten())
   }
 
-  /** Another window may have stored a newer text, of which this one hasn't heard yet. */
+  /** Marks the text as written, unless another window has stored a newer one that this page doesn't know yet. */
   #noteWritten(): Promise<void> {
     const text = this.#storableText
     return this.#storage.texts.change(this.#key, (stored) => {
@@ -293,7 +305,7 @@ class StoredDraft implements PromptDraft {
     void this.#saveText()
   }
 
-  /** Progress of an upload alone is not worth a write: the files' bytes go with it. */
+  /** Stores the attachments, with their bytes. The progress of an upload alone is no reason for that. */
   #keepAttachments(): void {
     const { attachments } = this.#content
     const description = describeAttachments(attachments)
@@ -322,7 +334,10 @@ class StoredDraft implements PromptDraft {
   }
 }
 
-/** Whoever empties a prompt has sent it, mostly: of what was written on elsewhere, only that part is left to say. */
+/**
+ * Merges two edits of a text. An empty side mostly means that the prompt was sent, so only what the other side added
+ * since is kept.
+ */
 function mergePrompts(base: string, theirs: string, ours: string): string {
   const sent = base.trim()
   const isSent = sent !== '' && (theirs.trim() === '' || ours.trim() === '')
@@ -342,7 +357,7 @@ export const sessionDrafts = createSessionDraftStore({
   channel: new BroadcastChannel('orvane-drafts'),
 })
 
-/** For words that can't go where they were written for: they wait in the session's composer. */
+/** Adds text to a session's composer that could not go where it was written for. */
 export function addToDraft(sessionId: string, text: string): void {
   const draft = sessionDrafts.draftOf(sessionId)
   draft.setText(mergeTexts(draft.read().text, text))

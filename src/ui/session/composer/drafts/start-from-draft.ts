@@ -14,36 +14,36 @@ import { createId } from '../attachments/composer-attachment.ts'
 import { startOptionsOf, type SessionLaunchOverrides } from '#ui/work/agents/launch-choice.ts'
 import type { SessionPlaceRow } from '#ui/session/workspace/sources/session-places.ts'
 
-/** Where a session can work, as far as a start needs it. */
+/** The facts of a place that a start needs. */
 export type DraftPlace = Pick<SessionPlaceRow, 'worktreeId' | 'worktreePath' | 'repoId'>
 
 export interface DraftStart {
   ref: DraftRef
   text: string
-  /** The draft's words when the person started it. Any others are not sent. */
+  /** The draft's text when the person started it. Only this text is sent. */
   startedText: string
-  /** The same for its attachments, by their ids. */
+  /** The ids of the draft's attachments at that time. */
   startedFiles: readonly string[]
   attachments: readonly PromptAttachment[]
   agent: SessionLaunchOverrides & { adapterIdOverride: string }
   strategy: SessionStrategy | undefined
-  /** Comments that go with the prompt. */
+  /** The ids of comments that are sent with the prompt. */
   reviewItemIds: readonly string[]
-  /** Missing for a draft that wants a worktree of its own first. */
+  /** Missing for a draft whose worktree still has to be made. */
   place: DraftPlace | undefined
-  /** The repository of that worktree. */
+  /** The repository in which the worktree is made. */
   repo: Pick<RepoRecord, 'id' | 'path'> | undefined
   startedFrom: StartedFrom
-  /** Aborted once the draft is discarded: no session is started any more, and one that was started is archived. */
+  /** Aborts when the draft is discarded. No session is started then, and one that was started is archived. */
   attempt: AbortSignal
 }
 
 type StartClient = Pick<BackendClient, 'agent' | 'app'>
 
-/** What a worktree of a task is called among the task's places. */
+/** The key of a worktree among the places of its task. */
 export const worktreeKeyOf = (taskId: string, worktreeId: string): string => `${taskId}:${worktreeId}`
 
-/** The session that a draft becomes, and the prompt that it begins with. */
+/** Makes the ids for the session and its first prompt. */
 export const createStartIds = (): NonNullable<ComposerDraft['startIds']> => ({
   sessionId: crypto.randomUUID(),
   initialPromptId: createId(),
@@ -55,8 +55,8 @@ export const archiveDiscarded = ({ agent }: Pick<BackendClient, 'agent'>, sessio
   logFailure('archiving a discarded session', agent.closeSession(sessionId))
 
 /**
- * Starts the session that a draft asks for, and answers its id once its agent runs. The draft remembers the ids and
- * the worktree of its first attempt: another attempt asks for the same session, and makes no second worktree.
+ * Starts the session of a draft, and answers its id when its agent runs. The draft keeps the ids and the worktree of
+ * the first attempt, so that another attempt makes neither a second session nor a second worktree.
  */
 export async function startFromDraft(client: StartClient, start: DraftStart): Promise<string | undefined> {
   const { attempt, ref, startedText, startedFiles } = start

@@ -11,7 +11,7 @@ import { cachedSessions, cachedTask, cachedTasks } from '#ui/foundation/helpers/
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { sessionDrafts } from './session-drafts.ts'
 
-/** Whoever deletes a task or session here has seen what they were writing for it. */
+/** The ids of tasks and sessions that were deleted in this window, whose person knew what they were writing there. */
 const deletedHere = new Set<string>()
 export const noteDeletedHere = (ids: readonly string[]): void => ids.forEach((id) => deletedHere.add(id))
 
@@ -19,8 +19,7 @@ const noticeOf = (id: string) => `deleted-while-writing:${id}`
 const writtenFor = (sessionId: string) => sessionDrafts.draftOf(sessionId).read().text
 
 /**
- * Another window or an agent may delete a task, or one of its sessions, while a person writes for it here: what they wrote
- * can still be copied.
+ * Offers to copy the draft when another window or an agent deletes the task or session for which the person is writing.
  */
 export function useDeletedWhileWriting(
   { id: taskId, name }: TaskSummary,

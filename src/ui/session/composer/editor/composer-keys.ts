@@ -2,21 +2,21 @@ import { insertNewlineKeepIndent } from '@codemirror/commands'
 import { runScopeHandlers, type EditorView } from '@codemirror/view'
 import { matchesCombo } from '#ui/components/primitives/hotkeys/key-combo.ts'
 
-/** What a composer does with keys. Whatever is missing is left to the next one in line. */
+/** The actions that a composer has for keys. Keys without an action are left to the editor and the page. */
 export interface ComposerKeys {
-  /** Asked before anything else; true when it took the key. */
+  /** Gets each key first; answers true when it has handled it. */
   onFirstChance?: (event: KeyboardEvent) => boolean
-  /** The list that is open above the text. */
+  /** The keys of the list of suggestions, while that is open. */
   popup?: ((event: KeyboardEvent) => boolean) | null
   onShiftTab?: () => void
   onInterruptAndSend?: () => void
   onSendAfterTurn?: () => void
   onSend?: () => void
-  /** An attachment is not ready to go yet. */
+  /** Whether an attachment can't be sent yet. */
   isPreparing?: () => boolean
-  /** What somebody has dictated is gone from the text. */
+  /** Called when dictated text was removed from the composer. */
   onTextReplaced?: () => void
-  /** Somebody has taken the whole text out of the composer, as when it is sent. */
+  /** Called when the whole text was removed, as by sending it. */
   onEmptied?: () => void
   combos: ComposerCombos
 }
@@ -25,11 +25,11 @@ export interface ComposerCombos {
   send: 'Enter' | 'Mod+Enter'
   interruptAndSend: string | null
   sendAfterTurn: string | null
-  /** Commands of the page around the composer, which the arrow keys must reach. */
+  /** Arrow-key commands of the page around the composer, which the editor must not handle. */
   page: readonly string[]
 }
 
-/** True when the composer took the key: the editor and the page then do nothing more with it. */
+/** Handles a key in the composer. Answers true when it did, so that the editor and the page ignore the key. */
 export function onComposerKeyDown(event: KeyboardEvent, view: EditorView, keys: ComposerKeys): boolean {
   // The key that ends an input method's composition belongs to that one.
   if (event.isComposing || event.keyCode === 229) return false

@@ -7,15 +7,15 @@ import { composerDecorationState } from './markup/markup-state.ts'
 export interface ComposerPaste {
   attachments?: {
     add: (files: File[]) => void
-    /** True when the text names things that are attached instead of written, such as paths of files. */
+    /** Answers true when the text was attached instead of written, as for the paths of files. */
     addText: (text: string) => boolean
   }
-  /** Answers how a pasted link to something of the application's own is written. */
+  /** Answers how a pasted `orvane:` link is written, or null for any other text. */
   readLink?: (text: string) => string | null
   onTextReplaced?: () => void
 }
 
-/** True when the composer has dealt with the paste. Anything else is pasted as plain text. */
+/** Handles a paste; answers false when the editor shall paste it as plain text. */
 export function onComposerPaste(event: ClipboardEvent, view: EditorView, paste: ComposerPaste): boolean {
   const { attachments, readLink, onTextReplaced } = paste
   const { clipboardData } = event
@@ -41,7 +41,7 @@ export function onComposerPaste(event: ClipboardEvent, view: EditorView, paste: 
   return true
 }
 
-/** Of two addresses that are pasted one after the other, an agent would read a single wrong one. */
+/** A pasted address gets a space before it when it follows another address: the agent would read both as one. */
 const startsWithAddress = /^https?:\/\//i
-/** One that ends with `/` or `=` may be meant to take the other into itself. */
+/** An address that ends with `/` or `=` gets no space behind it, because the pasted text may belong to it. */
 const endsWithAddress = /https?:\/\/\S*[^\s/=]$/i

@@ -1,6 +1,6 @@
 import { EditorView } from '@codemirror/view'
 
-/** The editor takes its font and colours from the place that it stands in. */
+/** Makes the editor use the font and colours of the element around it. */
 export const composerEditorTheme = EditorView.theme({
   '&.cm-focused': { outline: 'none' },
   '.cm-scroller': {

@@ -23,42 +23,45 @@ import type { HistoryEditor } from './prompt-history.ts'
 export interface ComposerEditorHandle extends HistoryEditor {
   readonly view: EditorView
   focus(): void
-  /** Puts a text in place of the selection, or of the given part. */
+  /** Replaces the selection, or the given range, by a text. */
   insert(text: string, range?: { from: number; to: number }): void
 }
 
 export interface PromptComposerEditorProps {
-  /** What the editor shows and writes. */
+  /** The draft that is edited. */
   draft: PromptDraft
   ref?: Ref<ComposerEditorHandle>
-  /** The field's name for assistive technology. */
+  /** The field's name for screen readers. */
   label: string
   placeholder?: string | undefined
   readOnly?: boolean
-  /** The chosen entry of the list that is open above the text. */
+  /** The id of the selected suggestion, while the list is open. */
   activeOption?: string | undefined
-  /** What keys and pastes do. They are read when one comes, so they may change at any time. */
+  /** The actions for keys and pastes. They are read with each event, so they may change at any time. */
   keys: ComposerKeys
   paste: ComposerPaste
   markup?: Partial<MarkupInputs>
-  /** Hears of the text and the caret after each change of either. */
+  /** Called after each change of the text or the caret. */
   onCaret?: (text: () => string, caret: number) => void
-  /** Further parts of the editor. They are taken once. */
+  /** Further editor extensions. Only those of the first render are used. */
   extensions?: Extension
 }
 
-/** The change came from the draft, or puts there what is only shown. */
+/** Marks changes that don't come from typing: text received from the draft, or text that is only shown. */
 const draftChange = Annotation.define<'received' | 'shown'>()
 
-/** The draft's text that an editor shows, so that what was typed in it costs nothing when the draft tells of it. */
+/**
+ * The text that each editor has. The draft reports every change back to the editor that made it, which can ignore it by
+ * this.
+ */
 const shownTexts = new WeakMap<EditorView, string>()
 
-/** Where the person was in a draft whose editor is gone. Another one goes on from there. */
+/** The selection that a closed editor had, for the next editor of the same draft. */
 const leftAt = new WeakMap<PromptDraft, Pick<EditorState, 'doc' | 'selection'>>()
 
 /**
- * The field in which a person writes to an agent. It draws itself on each key and never waits for the page; only the draft
- * hears of what is typed.
+ * The text field of a composer. It draws each key at once, and never waits for the page to render; only the draft is
+ * told of the text.
  */
 export function PromptComposerEditor({
   draft,

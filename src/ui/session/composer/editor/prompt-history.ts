@@ -3,18 +3,18 @@ import { useLatest } from '#ui/foundation/helpers/use-latest.ts'
 
 export interface HistoryEditor {
   read(): { text: string; start: number; end: number }
-  /** Nothing of the person's own is given up for a text that is only shown. */
+  /** Sets the text. With `shown`, the person's own text stays stored until they edit the shown one. */
   setDraft(text: string, caret: 'start' | 'end', options?: { shown?: boolean }): void
 }
 
 export interface PromptHistoryKeys {
-  /** True when it took the key. */
+  /** Answers true when it has handled the key. */
   handleHistoryKeyDown(event: Pick<KeyboardEvent, 'key' | 'shiftKey' | 'metaKey' | 'ctrlKey' | 'altKey'>): boolean
-  /** Ends the browsing: the draft is another one. */
+  /** Ends the browsing, because the editor has another draft now. */
   reset(): void
 }
 
-/** Walks through earlier prompts with the arrow keys, and back to what was being written. */
+/** Lets the arrow keys step through earlier prompts, and back to the unsent text. */
 export function createPromptHistoryKeys(
   getEditor: () => HistoryEditor | null,
   /** The oldest first. */

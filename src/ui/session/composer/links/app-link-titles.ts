@@ -12,7 +12,7 @@ import { appObjectKey } from '../editor/markup/app-links.ts'
 
 const noTitles: ReadonlyMap<string, string> = new Map()
 
-/** The titles of what a draft links to, by `appObjectKey`. */
+/** The titles of the tasks, sessions and notes to which a draft links, by `appObjectKey`. */
 export function useAppLinkTitles(draft: PromptDraft): ReadonlyMap<string, string> {
   // Another text with the same links asks for nothing anew.
   const linked = useDraft(draft, ({ text }) =>

@@ -11,13 +11,13 @@ import { preferredActionKeys, sortActions } from '#ui/work/items/preferred-actio
 import { useTask } from '#ui/work/tasks/tasks.ts'
 import { useLatest } from '#ui/foundation/helpers/use-latest.ts'
 
-/** What somebody chose in the send menu. */
+/** The entry that was chosen in the send menu. */
 export type SendAction = { kind: 'send' } | { kind: 'sendAfterTurn' } | { kind: 'action'; action: PromptPreset }
 
 export interface SendVerb {
   action: SendAction
   label: PlainMessageKey
-  /** The command whose keys do the same. */
+  /** The command with the same effect, whose keys the menu shows. */
   shortcut?: string
 }
 
@@ -31,14 +31,14 @@ const plainVerbs: readonly SendVerb[] = [sendNow]
 export interface SessionComposerActionsOptions<Options> {
   taskId: string | undefined
   readText: () => string
-  /** `action`: what was chosen in place of a plain send. */
+  /** `action` is the saved prompt that was chosen instead of a plain send. */
   send: (text: string, options?: Options, action?: PromptPreset) => void
   sendAfterTurn?: ((text: string, options?: Options) => void) | undefined
-  /** The agent takes prompts into its running turn. */
+  /** The agent takes prompts while its turn runs. */
   steering?: boolean
 }
 
-/** What the send menu offers, and what it does with the text. */
+/** The entries of the send menu, and what each of them does with the text. */
 export function useSessionComposerActions<Options = undefined>({
   taskId,
   readText,
@@ -79,7 +79,7 @@ export function useSessionComposerActions<Options = undefined>({
 const composeActionPrompt = ({ content }: PromptPreset, text: string) =>
   text === '' ? content : `${content}\n\n${text}`
 
-/** The keys that send a prompt, as this person has chosen them. */
+/** The keys that send a prompt, by the person's setting. */
 export function useSendShortcut(): 'Enter' | 'Mod+Enter' {
   const { key } = settings['composer.send-key']
   const [sendKey] = useChoiceSetting(key, sendKeys, 'enter')

@@ -19,18 +19,18 @@ import styles from '../composer.module.css'
 import type { SendAction, SendVerb } from './composer-actions.ts'
 
 export interface SendControlProps {
-  /** There is nothing to send, or nobody to take it. */
+  /** There is nothing to send, or no session to take it. */
   disabled: boolean
   label: string
-  /** The keys that do the same. */
+  /** The keys that do the same as the button. */
   shortcut: string
   onSend: (action: SendAction) => void
-  /** Beside each other they make a menu; the first one is the button's own. */
+  /** The ways to send. The first one is the button's own, and the others are in its menu. */
   verbs?: readonly SendVerb[]
   actions?: readonly PromptPreset[]
-  /** Actions need no text, but somebody to take them. */
+  /** Saved prompts can't be sent now. They need no text, so this can differ from `disabled`. */
   actionsDisabled?: boolean
-  /** Stops the agent's turn for this prompt. */
+  /** Stops the running turn, and sends the prompt at once. */
   onInterruptAndSend?: (() => void) | undefined
 }
 

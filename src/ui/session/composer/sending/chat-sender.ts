@@ -29,10 +29,10 @@ import {
   type SentPrompts,
 } from './sent-prompts.ts'
 
-/** `after-turn`: the agent gets the prompt when its turn is over, and not as soon as it can take it. */
+/** `after-turn` holds the prompt until the turn is over, even when the agent could take it earlier. */
 export type PromptDelivery = 'after-turn'
 
-/** What `useSendPrompt` and `useInterruptAndSend` take. */
+/** The variables of `useSendPrompt` and `useInterruptAndSend`. */
 export interface PromptRequest {
   sessionId: string
   prompt: string
@@ -43,11 +43,14 @@ export interface PromptRequest {
 }
 
 export interface ReviewComments {
-  /** Folds the attached comments into the text. */
+  /** Adds the attached comments to the text of the prompt. */
   build: (text: string) => { prompt: string; reviewItemIds: string[] }
-  /** Takes those out of the text of prompts that are taken back: the composer shows them beside it again. */
+  /**
+   * Removes the comments from the text of prompts that are taken back, because the composer shows them as attachments
+   * again.
+   */
   takeOut: (text: string, promptIds: readonly string[]) => string
-  /** They are on their way: the composer doesn't show them. */
+  /** Hides comments in the composer while they are being sent. */
   hold: (ids: readonly string[]) => void
   release: (ids: readonly string[]) => void
 }
@@ -60,33 +63,33 @@ export interface ChatSendingOptions {
   canInterrupt: boolean
   sendPrompt: (prompt: PromptRequest) => Promise<unknown>
   interruptAndSend: (prompt: PromptRequest) => Promise<unknown>
-  /** The message of a failed send; `restored`: the person has the prompt in the composer again. */
+  /** The message for a failed send. `restored`: the prompt is in the composer again. */
   describeFailure: (error: unknown, restored: boolean) => string
   /** The names of the session's task, repository and branch. */
   toastContext: ToastContext | undefined
-  /** A text that the view won't send. */
+  /** Whether the view doesn't send this text. */
   refuses?: (text: string) => boolean
-  /** The comments that go with the next prompt. */
+  /** The comments that are sent with the next prompt. */
   reviewComments?: ReviewComments
-  /** The turn that runs now is about to be interrupted. */
+  /** Called before the running turn is interrupted. */
   onInterrupt: () => void
 }
 
-/** What is learned from a prompt that was dictated, once it has reached the agent. */
+/** Learns from a dictated prompt when that has reached the agent. */
 export interface DictationLearning {
   accept(): void
 }
 
-/** The composer that the prompts come from. */
+/** What the sender uses of the composer. */
 export interface SendingComposer {
-  /** An attachment is not ready to go yet. */
+  /** Whether an attachment can't be sent yet. */
   isPreparing(): boolean
   prepareLearning(text: string): DictationLearning | null
 }
 
 export interface SendOptions {
   delivery?: PromptDelivery | undefined
-  /** The part of the text that stands in the composer, when more is sent than that. */
+  /** The composer's part of the text, when more than that is sent. */
   written?: string
   learning?: DictationLearning | null
 }
@@ -96,16 +99,16 @@ export interface ChatSenderContext {
   draft: PromptDraft
   sent: SentPrompts
   uploader: AttachmentUploader
-  /** Resolves once the back end has the draft's text. */
+  /** Writes the draft to the back end; resolves when that has it. */
   flushDraft: (text: string) => Promise<void>
   readStream: () => SessionStreamState | undefined
-  /** Asks the back end for what the stream lacks. */
+  /** Reads the updates that the page's stream lacks. */
   refreshStream: () => Promise<SessionStreamState>
-  /** As the view stands now. */
+  /** The options as the view last rendered them. */
   view: () => ChatSendingOptions
 }
 
-/** So long, another page may still be sending what it left in the store. */
+/** Another page may still be sending a stored prompt for this long, so it isn't recovered earlier. */
 const othersSendMs = 15_000
 const restoredToastMs = 6000
 
@@ -116,7 +119,7 @@ const noComments: ReviewComments = {
   release: () => {},
 }
 
-/** Sends what stands in a chat's composer, and gives it back when that fails. */
+/** Sends prompts from a chat's composer, and puts them back there when that fails. */
 export class ChatSender {
   readonly #context: ChatSenderContext
   readonly #changed = new ListenerSet<void>()
@@ -138,7 +141,7 @@ export class ChatSender {
     }
   }
 
-  /** Sends this text as the person's next prompt. */
+  /** Sends a text as the person's next prompt. */
   async sendChatPrompt(
     text: string,
     attachments: readonly ComposerAttachment[],
@@ -156,7 +159,7 @@ export class ChatSender {
     )
   }
 
-  /** Stops the agent's turn and sends the draft at once. */
+  /** Stops the running turn, and sends the draft at once. */
   async interruptAndSendPrompt(): Promise<void> {
     const { draft, readStream, view } = this.#context
     const { accepting, canInterrupt, refuses, interruptAndSend, onInterrupt, reviewComments = noComments } = view()
@@ -176,7 +179,7 @@ export class ChatSender {
     )
   }
 
-  /** One send at a time; what is asked for meanwhile is left undone. */
+  /** Runs one send at a time. A send that is requested meanwhile is ignored. */
   async #runAlone(send: () => Promise<void>): Promise<void> {
     const { sent, view } = this.#context
     const { id } = view().session
@@ -191,7 +194,7 @@ export class ChatSender {
     }
   }
 
-  /** Resolves as soon as the prompt is on its way, and the composer free again. */
+  /** Hands a prompt to the back end. Resolves when the prompt is on its way and the composer is empty again. */
   async #hand(
     content: PromptContent & { prompt: string; written: string; learning: DictationLearning | null },
     route: string,
@@ -248,7 +251,7 @@ export class ChatSender {
     logFailure('sending a draft', flushDraft(draft.storedText()))
   }
 
-  /** What came back into the composer and stands there still, maybe with more. */
+  /** The failed prompts that are still in the composer, perhaps with more text. */
   #restoredInDraft(): SentPrompt[] {
     const { draft, sent, view } = this.#context
     const { id } = view().session
@@ -256,7 +259,10 @@ export class ChatSender {
     return sent.list().filter((prompt) => prompt.isRestored && prompt.sessionId === id && isWithin(now, prompt))
   }
 
-  /** The stream may be older than the loss of the connection. What has arrived leaves the composer, and the rest stays. */
+  /**
+   * Reads the stream again, which may be older than the lost connection, and answers whether the prompts are missing
+   * there. Those that have arrived leave the composer.
+   */
   async #haveNotArrived(prompts: readonly SentPrompt[], route: string): Promise<boolean> {
     try {
       const stream = await this.#context.refreshStream()
@@ -268,7 +274,7 @@ export class ChatSender {
     }
   }
 
-  /** Nothing when it failed; the person was told why. */
+  /** Uploads the attachments. Null when that failed; the person was told why. */
   async #upload(attachments: readonly ComposerAttachment[], skipLimit = false): Promise<UploadedAttachments | null> {
     const { client, uploader, draft, view } = this.#context
     const { id: sessionId, taskId } = view().session
@@ -296,7 +302,7 @@ export class ChatSender {
     if (stream) this.followStream(view().session.id, stream)
   }
 
-  /** Forgets what the transcript shows by now. */
+  /** Forgets the prompts that the transcript shows now. */
   followStream(sessionId: string, stream: SessionStreamState): void {
     const { draft, sent } = this.#context
     this.#followTakenBack(sessionId, stream)
@@ -330,7 +336,7 @@ export class ChatSender {
     void this.settleUnconfirmed()
   }
 
-  /** Finds out what became of prompts whose answer was lost, as soon as the back end can be asked. */
+  /** Finds out what became of prompts whose answer was lost, as soon as the back end can be reached. */
   async settleUnconfirmed(): Promise<void> {
     const { sent, refreshStream, view } = this.#context
     const { id } = view().session
@@ -357,7 +363,7 @@ export class ChatSender {
     })
   }
 
-  /** Gives the prompt back to a composer that holds nothing else. */
+  /** Puts a prompt back into the composer, if that is empty. */
   #restoreIfFree(promptId: string, content: PromptContent): boolean {
     const now = this.#context.draft.read()
     const isFree = (now.text.trim() === '' && now.attachments.length === 0) || isSameDraft(now, content)
@@ -371,7 +377,7 @@ export class ChatSender {
     sent.giveBack(promptId, draft.save())
   }
 
-  /** Puts a prompt that was not sent into the composer. What stood there waits in its place. */
+  /** Puts an unsent prompt into the composer. The composer's own text takes its place among the unsent prompts. */
   restorePrompt(promptId: string): void {
     const { draft, sent, view } = this.#context
     const prompt = sent.find(promptId)
@@ -396,7 +402,7 @@ export class ChatSender {
     this.#context.sent.remove(promptId)
   }
 
-  /** Takes up what an earlier page could not bring to an end. */
+  /** Recovers the prompts that an earlier page could not finish sending. */
   async recoverLeftBehind(): Promise<void> {
     const { sent, draft, view } = this.#context
     const { session } = view()
@@ -421,7 +427,7 @@ export class ChatSender {
     if (sent.find(promptId) && !left.isRestored) this.#restoreIfFree(promptId, left)
   }
 
-  /** Takes a prompt that waits for its turn into the composer, unless the agent gets it first. */
+  /** Moves a queued prompt back into the composer, unless the agent gets it first. */
   async takeBackQueuedPrompt({ promptId, text = '', attachments = [] }: QueuedPrompt): Promise<void> {
     const { client, sent, readStream, refreshStream, view } = this.#context
     // If it were asked for without a line, nobody could tell later which device has taken the prompt back.
@@ -459,7 +465,7 @@ export class ChatSender {
     }
   }
 
-  /** Takes the prompts that are held back into the composer. */
+  /** Moves all held prompts back into the composer. */
   async restoreHeldPromptsToDraft(): Promise<void> {
     const { sent, view } = this.#context
     const { accepting, session } = view()
@@ -526,7 +532,7 @@ function isWithin({ text, attachments }: DraftContent, sent: PromptContent): boo
   return findWrittenBehind(text, words) !== undefined
 }
 
-/** Takes in what an upload reports of the attachments that are still there. */
+/** Merges the upload's progress into the draft's attachments. Those that were removed meanwhile stay removed. */
 export function updateAttachments(draft: PromptDraft, updated: readonly ComposerAttachment[]): void {
   const { attachments } = draft.read()
   const next = attachments.map((attachment) => updated.find(({ id }) => id === attachment.id) ?? attachment)

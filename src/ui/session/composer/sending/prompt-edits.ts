@@ -8,14 +8,14 @@ import type { PromptDraft, SessionDraftStore } from '../drafts/session-drafts.ts
 import type { ChatSendingOptions } from './chat-sender.ts'
 import { retryOnce } from './send-rules.ts'
 
-/** An earlier prompt that is being written anew. Sending it takes back everything that came after it. */
+/** An earlier prompt that is being edited. Sending it removes everything that came after it. */
 export interface PromptEdit {
   rowId: string
   sourceSeq: number
   epoch: string | null
-  /** What is written. It survives the page, like every draft. */
+  /** The edited text. Like every draft, it outlives the page. */
   draft: PromptDraft
-  /** Of the prompt as it was sent. */
+  /** The attachments with which the prompt was sent. */
   attachments: readonly MessageAttachment[]
   sending: boolean
   error: string | null
@@ -51,12 +51,12 @@ export class PromptEdits {
     this.#set({ rowId: id, sourceSeq, epoch: readEpoch(), draft, attachments, sending: false, error: null })
   }
 
-  /** What was written is there again when the person comes back to the prompt. */
+  /** Closes the editor and keeps the edited text for the next time. */
   leaveEdit(): void {
     if (!this.#edit?.sending) this.#set(null)
   }
 
-  /** What is on its way stays, so that it is still there when it comes back. */
+  /** Closes the editor and drops the text, unless it is being sent: then it has to be there when that fails. */
   cancelEdit(): void {
     if (!this.#edit?.sending) this.#end()
   }
@@ -66,7 +66,7 @@ export class PromptEdits {
     this.#set(null)
   }
 
-  /** `keepAttachments`: which of the prompt's attachments stay with it, by their places. */
+  /** `keepAttachments` are the indexes of the attachments that stay with the prompt. */
   async rewindAndResend(text: string, keepAttachments: readonly number[]): Promise<void> {
     const edit = this.#edit
     if (!edit || edit.sending) return

@@ -5,7 +5,10 @@ import type { QueuedPrompt, SessionStreamState } from '#ui/session/transcript/st
 import type { DraftContent } from '../drafts/session-drafts.ts'
 import { isPromptInStream } from './sent-prompts.ts'
 
-/** `landed`: only the answer was lost. `rejected`: the back end has not taken the prompt. Else nobody knows. */
+/**
+ * What became of a failed send. `landed`: the back end has the prompt, and only the answer was lost. `rejected`: it
+ * doesn't have it. `unconfirmed`: nobody knows.
+ */
 export type FailedSendOutcome = 'landed' | 'rejected' | 'unconfirmed'
 
 export function classifyFailedSend(
@@ -18,7 +21,7 @@ export function classifyFailedSend(
   return isCodedError(error) ? 'rejected' : 'unconfirmed'
 }
 
-/** Asked again in the same words, the back end does the same thing only once. */
+/** Whether the same request can be sent again. The back end carries it out only once, by its id. */
 export const isRetryableCallError = (error: unknown): boolean => error instanceof ConnectionLostError
 
 export async function retryOnce<Answer>(call: () => Promise<Answer>): Promise<Answer> {
@@ -30,18 +33,18 @@ export async function retryOnce<Answer>(call: () => Promise<Answer>): Promise<An
   }
 }
 
-/** Without words of its own, an interruption brings the queued prompts forward. */
+/** Whether an interruption has something to send: a prompt, attachments, or queued prompts that it brings forward. */
 export const mayInterruptWith = (prompt: string, attachmentCount: number, queuedCount: number): boolean =>
   prompt.trim() !== '' || attachmentCount > 0 || queuedCount > 0
 
 /**
- * What other sessions and Orvane itself have written shows in the transcript once it is sent. One that could not be sent
- * holds up the whole queue, though, until the person decides.
+ * The queued prompts to list above the composer. Those of other sessions and of Orvane itself show only in the
+ * transcript, except when they could not be sent: such a prompt holds up the queue until the person decides.
  */
 export const listWaiting = (queued: readonly QueuedPrompt[]): QueuedPrompt[] =>
   queued.filter(({ origin, held }) => !origin || held)
 
-/** What stays in the composer when a prompt has left it: nothing, or what was added meanwhile. */
+/** What remains in the composer when a prompt has been sent: only what was added meanwhile. */
 export function withoutSent(draft: DraftContent, text: string, attachmentIds: readonly string[]): DraftContent {
   return {
     text: findWrittenBehind(draft.text, text) ?? draft.text,
@@ -49,7 +52,10 @@ export function withoutSent(draft: DraftContent, text: string, attachmentIds: re
   }
 }
 
-/** Puts what was written since a text was merged in place of what it was merged from. */
+/**
+ * Applies what was typed since a merge to the merged text. `before` is the text that went into the merge, and `now` is
+ * the current one.
+ */
 export function keepWrittenSince(merged: string, before: string, now: string): string {
   if (now === before) return merged
   if (merged.endsWith(before)) return merged.slice(0, merged.length - before.length) + now

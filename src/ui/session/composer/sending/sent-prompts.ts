@@ -12,37 +12,37 @@ export interface PromptContent {
   reviewItemIds: readonly string[]
 }
 
-/** A prompt that left the composer and doesn't show in the transcript yet. */
+/** A prompt that has left the composer and isn't in the transcript yet. */
 export interface SentPrompt extends PromptContent {
   promptId: string
   sessionId: string
-  /** Milliseconds. */
+  /** When it was sent, in milliseconds. */
   sentAt: number
   /**
-   * `accepted`: the back end has it. `unconfirmed`: nobody knows whether it does. `rejected`: it was never taken.
-   * `set-aside`: it was not sent at all, but made room for another one in the composer.
+   * `accepted`: the back end has it. `unconfirmed`: nobody knows whether it does. `rejected`: the back end doesn't have
+   * it. `set-aside`: it was never sent, but made room for another one in the composer.
    */
   state: 'sending' | 'accepted' | 'unconfirmed' | 'rejected' | 'set-aside'
-  /** An unconfirmed one that the back end lacked when it could be asked again. Sent anew, it keeps its id all the same. */
+  /** Set for an unconfirmed prompt that the back end turned out to lack. It keeps its id when it is sent again. */
   isMissing?: boolean
-  /** The stream's, when the send failed. */
+  /** The stream's epoch when the send failed. */
   epoch: string | null
-  /** The person has it in the composer again. */
+  /** The prompt is in the composer again. */
   isRestored: boolean
 }
 
 /**
- * Remembers what was sent until the transcript has it, also over the end of the page: a prompt is never lost, and the same
- * content never reaches the agent under two ids.
+ * Remembers sent prompts until the transcript has them, also after the page has ended. So no prompt is lost, and no
+ * content reaches the agent under two ids.
  */
 export class SentPrompts {
   /**
-   * By prompt id: what comes back into the composer once the stream shows that the agent won't get it. It outlives the view
-   * in which it was taken back.
+   * Prompts that were taken back from the queue, by id. They return to the composer when the stream shows that the
+   * agent won't get them. They outlive the view in which they were taken back.
    */
   readonly takenBack = new Map<string, { sessionId: string; content: DraftContent }>()
   /**
-   * The sessions whose prompt stands in the composer still, while its files are uploaded. Whoever leaves and comes back
+   * The sessions whose prompt is still in the composer while its files are uploaded. Who leaves the view and comes back
    * finds it there, and must not send it twice.
    */
   readonly leaving = new Set<string>()
@@ -55,7 +55,7 @@ export class SentPrompts {
   }
 
   readonly subscribe = this.#changed.add
-  /** The same list until something changes. */
+  /** The prompts; the same array until something changes. */
   readonly list = (): readonly SentPrompt[] => this.#prompts
 
   find(promptId: string): SentPrompt | undefined {
@@ -78,7 +78,10 @@ export class SentPrompts {
     this.#store(promptId)
   }
 
-  /** The composer has the prompt again. Until its draft is saved, a page that ends leaves the prompt to the next one. */
+  /**
+   * The prompt is in the composer again. It is forgotten only when the draft is stored: until then, the next page would
+   * need it.
+   */
   giveBack(promptId: string, draftSaved: Promise<void>): void {
     const prompt = this.find(promptId)
     if (!prompt) return
@@ -88,7 +91,7 @@ export class SentPrompts {
     void draftSaved.then(() => this.#store(promptId))
   }
 
-  /** The id that the content was sent under when nobody could tell what became of it, or a new one. */
+  /** The prompt's id: the one of an earlier send with the same content whose outcome is unknown, or a new one. */
   resolvePromptId(sessionId: string, stream: SessionStreamState | undefined, content: PromptContent): string {
     const epoch = stream?.epoch ?? null
     const fingerprint = promptFingerprint(content)
@@ -104,7 +107,7 @@ export class SentPrompts {
     return sharedId && !this.find(sharedId) ? sharedId : createId()
   }
 
-  /** Takes out what the transcript shows, and answers it. */
+  /** Removes and answers the prompts that the transcript shows. */
   takeConfirmed(sessionId: string, stream: SessionStreamState): SentPrompt[] {
     const own = this.#prompts.filter((prompt) => prompt.sessionId === sessionId)
     const [confirmed, others] = partition(own, ({ promptId }) => isPromptInStream(stream, promptId))
@@ -114,7 +117,7 @@ export class SentPrompts {
     return confirmed
   }
 
-  /** What an earlier page was sending when it ended, or could not give back, in the order in which it was sent. */
+  /** The prompts that an earlier page was sending when it ended, or could not put back, in the order of sending. */
   async readLeftBehind(sessionId: string): Promise<SentPrompt[]> {
     try {
       const stored = await this.#table.getAll()
@@ -154,7 +157,10 @@ function partition<Item>(items: readonly Item[], isFirst: (item: Item) => boolea
   return [first, second]
 }
 
-/** Equal for what a person would call the same prompt. Uploaded files keep the name that they had before. */
+/**
+ * A text that is equal for prompts that a person would call the same. Uploaded files count under the name that they had
+ * before.
+ */
 export function promptFingerprint({ text, attachments, reviewItemIds }: PromptContent): string {
   const files = attachments.map(({ id, path, uploaded }) => (uploaded || path === undefined ? id : path))
   return JSON.stringify([text, files, reviewItemIds])
@@ -167,9 +173,9 @@ export const isPromptInStream = (stream: SessionStreamState, promptId: string): 
   stream.messages.some((entry) => entry.type === 'user' && entry.promptId === promptId)
 
 /**
- * Two devices that send the shared draft at once come to the same id, since they see the same last prompts, and the back end
- * takes each id once. A repetition comes after another row or behind another prompt. Undefined where that can't be seen: the
- * last prompt of the transcript is not loaded.
+ * An id made from the prompt and the row before it. Two devices that send the shared draft at once make the same id,
+ * and the back end takes each id only once; the same words sent later get another. Undefined when the transcript's last
+ * prompt isn't loaded.
  */
 function sharedPromptId(stream: SessionStreamState, fingerprint: string): string | undefined {
   const { baseSeq = 0, epoch, messages, queuedPrompts } = stream

@@ -12,7 +12,7 @@ import { ChatSender, type ChatSendingOptions } from './chat-sender.ts'
 import { PromptEdits, type PromptEdit } from './prompt-edits.ts'
 import { sentPrompts } from './sent-prompts.ts'
 
-/** Everything that leaves a chat's composer goes through here. */
+/** Sends everything that leaves a chat's composer. */
 export interface ChatSending extends Pick<
   ChatSender,
   | 'sendChatPrompt'
@@ -25,14 +25,14 @@ export interface ChatSending extends Pick<
 > {
   draft: PromptDraft
   uploader: AttachmentUploader
-  /** As the view said it. */
+  /** The `accepting` option of the view. */
   accepting: boolean
   canInterrupt: boolean
-  /** Comments go with the next prompt, so that it needs no words of its own. */
+  /** Comments are attached, so that the prompt needs no text of its own. */
   hasComments: boolean
-  /** Held prompts are on their way into the composer. */
+  /** Held prompts are being moved back into the composer. */
   isRestoring: boolean
-  /** The earlier prompt that is being written anew; the composer shows it in place of the draft. */
+  /** The earlier prompt that is being edited. Its editor replaces the composer. */
   edit: PromptEdit | null
   beginEdit: (entry: UserEntry) => void
   leaveEdit: () => void
@@ -40,7 +40,10 @@ export interface ChatSending extends Pick<
   rewindAndResend: (text: string, keepAttachments: readonly number[]) => Promise<void>
 }
 
-/** One per chat view, which gives it to the composer: `const sending = useChatSending({ session, … })`. */
+/**
+ * Call it once for each chat view, and give the result to the composer: `const sending = useChatSending({ session, …
+ * })`.
+ */
 export function useChatSending(options: ChatSendingOptions): ChatSending {
   const sessionId = options.session.id
   const client = useBackendClient()

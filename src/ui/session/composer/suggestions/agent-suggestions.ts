@@ -8,29 +8,32 @@ import type { Suggestion, SuggestionSource } from './suggestion-source.ts'
 
 const maxFiles = 20
 
-/** Where an agent works, or is to work. */
+/** The folder in which an agent works, or will work. */
 interface AgentPlace {
-  /** Of the session that is there. */
+  /** The id of the session; missing before there is one. */
   id?: string
-  /** Empty for a folder that is in no repository. */
+  /** Empty for a folder outside of all repositories. */
   repoId: string
   worktreePath: string
 }
 
-/** The folder of a session that is in no repository bears that folder's own id. */
+/**
+ * The place of a session. One that works in a folder outside of all repositories has that folder's id as its worktree
+ * id.
+ */
 export const suggestionPlaceOf = ({ id, repoId, worktreeId, worktreePath }: SessionRecord) => ({
   id,
   repoId: folderIdOfWorktreeId(worktreeId) ? '' : repoId,
   worktreePath,
 })
 
-/** What an agent understands: its own commands, and the files of its folder. */
+/** Suggests the agent's own commands, and the files of its folder. */
 export function createAgentSuggestions(
   { agent, app }: Pick<BackendClient, 'agent' | 'app'>,
   { id, repoId, worktreePath }: AgentPlace,
   { commands, request }: SlashCommands,
 ): readonly SuggestionSource[] {
-  /** The back end lists the files once for each. */
+  /** Identifies one opening of the list, for which the back end lists the files only once. */
   let openId = crypto.randomUUID()
   return [
     {

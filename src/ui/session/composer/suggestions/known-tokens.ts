@@ -4,7 +4,10 @@ import { ListenerSet } from '#ui/foundation/client/event-hub.ts'
 let tokens: ReadonlySet<string> = new Set()
 const changed = new ListenerSet<void>()
 
-/** Composers show as a chip or command only what was taken from a list, wherever in the page that was. */
+/**
+ * Remembers a token that was chosen from a list. Composers draw only such tokens as chips, wherever in the page they
+ * were chosen.
+ */
 export function rememberToken(token: string): void {
   if (tokens.has(token)) return
   tokens = new Set([...tokens, token])

@@ -12,11 +12,11 @@ const maxHeight = 256
 interface SuggestionListProps {
   suggestions: OpenSuggestions
   label: string
-  /** The composer. */
+  /** The composer beside which the list stands. */
   anchor: HTMLElement | null
 }
 
-/** Floats beside the composer; the focus and the keys stay in the text. */
+/** The list of suggestions beside a composer. The focus stays in the text. */
 export function SuggestionList({ suggestions, label, anchor }: SuggestionListProps) {
   const container = useLayerContainer()
   const placement = useSlashPopupPlacement(anchor, maxHeight)

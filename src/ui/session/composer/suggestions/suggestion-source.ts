@@ -1,13 +1,13 @@
 import { mentionQueryAt } from '../editor/markup/mention-query.ts'
 
 export interface Suggestion {
-  /** What is written into the prompt: `/plan`, `@src/main.ts`. */
+  /** The text that is inserted into the prompt, such as `/plan` or `@src/main.ts`. */
   token: string
   label: string
   detail?: string
 }
 
-/** Offers what can be written after a sign: files after `@`, the agent's commands after a `/` at the start. */
+/** Suggests what can follow a sign: files after `@`, and the agent's commands after a `/` at the start. */
 export interface SuggestionSource {
   trigger: '@' | '/'
   find(query: string, signal: AbortSignal): Promise<readonly Suggestion[]>
@@ -16,7 +16,7 @@ export interface SuggestionSource {
 export interface SuggestionQuery {
   trigger: SuggestionSource['trigger']
   query: string
-  /** Where the sign stands. */
+  /** The position of the sign. */
   from: number
   to: number
 }

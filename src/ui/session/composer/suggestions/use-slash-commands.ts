@@ -5,7 +5,7 @@ import { isAtRest } from '#ui/session/view/cards/facts-of-session.ts'
 import { listOpenMs, useRepoCommands } from '#ui/work/composer/repo-commands.ts'
 import { useSessionCommands } from '#ui/work/composer/session-commands.ts'
 
-/** Commands that are read once somebody begins to type one. */
+/** Slash commands that are read when somebody begins to type one. */
 export interface SlashCommands {
   commands: readonly AvailableCommand[]
   request: () => void
@@ -13,7 +13,9 @@ export interface SlashCommands {
 
 const none: readonly AvailableCommand[] = []
 
-/** The slash commands of a session's agent. A running chat tells its own; any other agent is asked for the folder's. */
+/**
+ * The slash commands of a session's agent. A running chat reports its own; for others, those of the folder are read.
+ */
 export function useSlashCommands(session: SessionRecord): SlashCommands {
   const { adapterId, id, strategy, worktreePath } = session
   const isLiveChat = strategy !== 'terminal' && !isAtRest(session)

@@ -30,7 +30,7 @@ export function useSuggestions(sources: readonly SuggestionSource[], editor: Ref
   const [query, setQuery] = useState<SuggestionQuery | null>(null)
   const [found, setFound] = useState<FoundSuggestions | null>(null)
   const [chosen, setChosen] = useState(0)
-  /** Closed by the person, until they begin another mention. */
+  /** The position of the mention whose list the person has closed. Another mention opens the list again. */
   const [dismissed, setDismissed] = useState<number | null>(null)
 
   const source = useMemo(() => sources.find(({ trigger }) => trigger === query?.trigger), [sources, query?.trigger])
@@ -77,7 +77,7 @@ export function useSuggestions(sources: readonly SuggestionSource[], editor: Ref
       if (!next) setDismissed(null)
     },
     close: () => setQuery(null),
-    /** Null while no list is open. */
+    /** Null while the list is closed. */
     onKeyDown:
       open &&
       (({ key, shiftKey, ctrlKey, metaKey, altKey }: KeyboardEvent): boolean => {

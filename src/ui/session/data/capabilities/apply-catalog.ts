@@ -5,8 +5,8 @@ import type { SessionRecord } from '#common/session/record.ts'
 const filled = new WeakMap<SessionRecord, { catalog: ModelCatalog; record: SessionRecord }>()
 
 /**
- * A session that has no options of its own, because its agent rests or runs in a terminal, gets those that the agent is
- * known to offer. The same record and catalogue give the same answer.
+ * Adds the agent's known options to a session that reports none, because its agent is asleep or runs in a terminal. The
+ * same record and catalogue give the same object.
  */
 export function applyCapabilityCatalog(
   session: SessionRecord,

@@ -20,17 +20,17 @@ import {
 import type { TurnCostEntry } from './turn-costs.ts'
 
 export interface GraphInput {
-  /** In their order; a session's own graph has none. */
+  /** The tasks in display order; empty for the graph of one session. */
   tasks: readonly { id: string; name: string }[]
   sessions: readonly SessionRecord[]
-  /** Of the sessions whose transcript is read. */
+  /** The turns of the sessions whose transcripts are read, by session id. */
   turns: ReadonlyMap<string, readonly AgentGraphTurn[]>
-  /** Permissions that wait for the person's answer. */
+  /** Approvals that wait for the person's answer. */
   approvals: readonly PendingApproval[]
   observations: ToolCallObservations
   costs: ReadonlyMap<string, TurnCostEntry>
   groupTools: boolean
-  /** Clusters that the person has opened. */
+  /** The ids of opened clusters. */
   expanded: ReadonlySet<string>
   now: number
   t: Translator
@@ -38,7 +38,7 @@ export interface GraphInput {
 
 export interface BuiltGraph {
   graph: AgentGraph
-  /** Tool calls inside closed clusters. */
+  /** How many tool calls are inside closed clusters. */
   clusteredTools: number
 }
 
@@ -204,7 +204,7 @@ function addTurn(
   addCalls(builder, turn.toolCalls, inside)
 }
 
-/** What a subagent calls hangs under the call that stands for it. */
+/** Adds tool calls to the graph. Those of a subagent go below the call that started it. */
 function addCalls(builder: Builder, calls: readonly ToolCallEntry[], place: NodePlace): void {
   const { input, push } = builder
   const context: ToolNodeContext = { push, observations: input.observations, t: input.t }

@@ -4,11 +4,11 @@ import { isDormant } from '#ui/session/view/status/session-facts.ts'
 export interface AgentGraphFilters {
   liveOnly: boolean
   endedOnly: boolean
-  /** Empty: every agent, and every repository. */
+  /** The chosen agents and repositories. An empty set stands for all. */
   adapterIds: ReadonlySet<string>
   repoIds: ReadonlySet<string>
   query: string
-  /** Tool calls that are done stand in clusters. */
+  /** Finished tool calls are grouped into clusters. */
   groupTools: boolean
 }
 
@@ -31,7 +31,7 @@ export function sessionMatchesFilters(
   )
 }
 
-/** What there is to filter by. */
+/** The agents and repositories that can be filtered by. */
 export function collectGraphFacets(sessions: readonly FilteredSession[]) {
   const adapters = new Map(sessions.map(({ adapterId, adapterName }) => [adapterId, adapterName]))
   return {

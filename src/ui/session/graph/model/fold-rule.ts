@@ -1,6 +1,6 @@
 import type { AgentGraphNode, AgentGraphNodeKind } from './graph.ts'
 
-/** From tasks to files. */
+/** The levels of the graph, from tasks to files. */
 export const graphDepths = { min: 1, max: 5 }
 
 const levels: Record<AgentGraphNodeKind, number> = {
@@ -18,11 +18,11 @@ export interface FoldChoice {
   /** The deepest level that is shown. */
   depth: number
   collapsePastTurns: boolean
-  /** Nodes of which the person wants the opposite. */
+  /** Nodes that the person has folded or unfolded against the rule. */
   toggled: ReadonlySet<string>
 }
 
-/** Whether a node stands for all that hangs under it. */
+/** Answers a function that tells whether a node is folded, so that it stands for everything below it. */
 export function createFoldRule({ depth, collapsePastTurns, toggled }: FoldChoice) {
   return (node: AgentGraphNode, hasChildren: boolean): boolean => {
     if (!hasChildren) return false

@@ -1,6 +1,6 @@
 import type { AgentGraph, AgentGraphNode } from './graph.ts'
 
-/** Hides what hangs under the nodes that the rule folds. The same graph when it folds none. */
+/** Hides everything below the folded nodes. Answers the same graph when none is folded. */
 export function foldGraph(graph: AgentGraph, isFolded: (node: AgentGraphNode) => boolean): AgentGraph {
   const folded = new Map<string, AgentGraphNode>()
   const hidden = new Set<string>()

@@ -1,15 +1,15 @@
 import type { ToolKind } from '#common/session/acp.ts'
 import type { Pulse } from './pulse.ts'
 
-/** A live tree of what agents do: tasks, their sessions, turns, tool calls and files. One build of it. */
+/** One build of a live tree that shows what agents do: tasks, their sessions, turns, tool calls and files. */
 export interface AgentGraph {
-  /** Parents before their children. Those without a parent are the roots. */
+  /** Parents come before their children. Nodes without a parent are the roots. */
   nodes: readonly AgentGraphNode[]
   edges: readonly AgentGraphEdge[]
   byId: ReadonlyMap<string, AgentGraphNode>
-  /** A node without an entry is a leaf. */
+  /** The ids of each node's children; leaves have no entry. */
   childrenOf: ReadonlyMap<string, readonly string[]>
-  /** Milliseconds: what every "ago" of the build is measured against. */
+  /** The time of the build in milliseconds, from which every "ago" is counted. */
   sampledAt: number
 }
 
@@ -18,11 +18,11 @@ export interface AgentGraphEdge {
   toId: string
 }
 
-/** `tool` is a call inside an opened cluster; `call` one that hangs under its turn. */
+/** `tool` is a call inside an opened cluster, and `call` one directly below its turn. */
 export type AgentGraphNodeKind = 'task' | 'session' | 'turn' | 'attention' | 'call' | 'cluster' | 'tool' | 'file'
 
 export interface AgentGraphNode {
-  /** The same in every build. */
+  /** The id stays the same in every build. */
   id: string
   kind: AgentGraphNodeKind
   depth: number
@@ -31,37 +31,37 @@ export interface AgentGraphNode {
   sublabel?: string
   badge?: string
   pulse: Pulse
-  /** Milliseconds. */
+  /** In milliseconds. */
   lastActivityAt?: number
   toolKind?: ToolKind
   sessionId: string
   taskId: string
-  /** Leads to something that goes on now. */
+  /** Something below this node is going on now. */
   onLivePath: boolean
-  /** Lies on the way along the longest of each level. */
+  /** The node is on the path that follows the longest node of each level. */
   onSlowPath?: boolean
-  /** Among its siblings. */
+  /** How the node's duration compares with its siblings'. */
   speed?: 'slowest' | 'fastest'
-  /** Of a cluster: its calls, and those that failed. */
+  /** For clusters: how many calls they hold, and how many of those failed. */
   count?: number
   failures?: number
   expandable?: boolean
   expanded?: boolean
-  /** Stands for so many hidden descendants. */
+  /** How many hidden nodes this folded one stands for. */
   collapsed?: boolean
   hiddenCount?: number
-  /** Of what waits for the person. */
+  /** The id of the request that waits for the person. */
   requestId?: string
   /** How long it has waited for the person. */
   waitingMs?: number
-  /** Of a session: how full its context is, from 0 to 1. */
+  /** For sessions: how full the model's context is, from 0 to 1. */
   fill?: number
   detail: AgentGraphNodeDetail
 }
 
 export interface AgentGraphNodeDetail {
   rows: readonly { label: string; value: string; mono?: boolean }[]
-  /** What a call was given. */
+  /** The input of a tool call. */
   body?: string
   bodyKind?: 'text' | 'json'
   paths: readonly string[]
@@ -88,11 +88,11 @@ export interface FileDiffFacts {
 
 export type PushNode = (node: AgentGraphNode) => void
 
-/** All of the person's tasks and sessions, where neither is given. */
+/** The tasks and sessions that a graph shows. Without either, it shows all. */
 export interface AgentGraphScope {
   taskIds?: readonly string[]
   sessionIds?: readonly string[]
 }
 
-/** Depends on the ids alone, not on the lists that hold them. */
+/** A key for the scope that depends only on the ids in it. */
 export const scopeKey = ({ taskIds, sessionIds }: AgentGraphScope = {}): string => JSON.stringify([taskIds, sessionIds])

@@ -33,7 +33,7 @@ const sizes: Record<AgentGraphNodeKind, { w: number; h: number }> = {
   file: { w: 180, h: 34 },
 }
 
-/** Between leaves, between the children of one parent, and between whole trees. */
+/** The distances between leaves, between the children of one parent, and between trees. */
 const gaps = {
   horizontal: { leaf: 8, sibling: 4, root: 32, rank: 272 },
   vertical: { leaf: 12, sibling: 8, root: 48, rank: 104 },
@@ -41,14 +41,14 @@ const gaps = {
 
 const noBounds: GraphBounds = { minX: 0, minY: 0, maxX: 0, maxY: 0 }
 
-/** Each depth on its own rank, and each parent in the middle of its children. */
+/** Lays the tree out: each depth has its own rank, and each parent stands in the middle of its children. */
 export function layoutGraphTree(graph: AgentGraph, orientation: GraphOrientation = 'horizontal'): GraphLayout {
   const gap = gaps[orientation]
   const isHorizontal = orientation === 'horizontal'
   const rects = new Map<string, GraphRect>()
   let cursor = 0
 
-  /** The node's centre, across the ranks. */
+  /** Places a subtree, and answers the centre of its root across the ranks. */
   const place = (id: string): number => {
     const node = graph.byId.get(id)
     if (!node) return cursor

@@ -1,4 +1,4 @@
-/** A part of a file, as it was read. */
+/** A part of a file that was read for a preview. */
 export interface FileWindowFacts {
   bytes: Uint8Array
   name: string
@@ -12,7 +12,7 @@ export type PreviewKind = { kind: 'none' } | { kind: 'image' } | { kind: 'text';
 
 const none: PreviewKind = { kind: 'none' }
 
-/** What a file's bytes can be shown as. */
+/** Whether a file's bytes can be previewed as text, as a picture, or not at all. */
 export function choosePreviewKind({ bytes, name, mimeType, start, end, totalBytes }: FileWindowFacts): PreviewKind {
   if (bytes.length === 0) return none
   if (mimeType?.startsWith('image/') || /\.(?:png|jpe?g|gif|webp|avif|bmp|ico|svg)$/i.test(name)) {
@@ -23,7 +23,7 @@ export function choosePreviewKind({ bytes, name, mimeType, start, end, totalByte
   return text === null ? none : { kind: 'text', text, truncated: end < totalBytes }
 }
 
-/** Null for what is no text. The last character of a part may be cut off. */
+/** Decodes UTF-8 text; null for other content. When the part was cut, its last character may be incomplete. */
 function decodeText(bytes: Uint8Array, isCut: boolean): string | null {
   if (bytes.includes(0)) return null
   try {

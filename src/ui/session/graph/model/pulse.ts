@@ -2,7 +2,7 @@ import type { ToolCallStatus } from '#common/session/acp.ts'
 import type { SessionRecord } from '#common/session/record.ts'
 import { displayPhase } from '#ui/session/view/status/session-facts.ts'
 
-/** What something is doing. */
+/** What a node is doing, the most urgent state first. */
 export const pulses = {
   waiting: { colour: 'oklch(var(--status-attention))', label: 'agentGraph.pulse.waiting' },
   live: { colour: 'oklch(var(--status-info))', label: 'agentGraph.pulse.live' },
@@ -12,14 +12,14 @@ export const pulses = {
 } as const
 export type Pulse = keyof typeof pulses
 
-/** Of several things: what presses most. */
+/** The most urgent of several pulses. */
 export const combinePulses = (given: readonly Pulse[]): Pulse | undefined =>
   (Object.keys(pulses) as Pulse[]).find((pulse) => given.includes(pulse))
 
 export const isInFlight = ({ status }: { status: ToolCallStatus }): boolean =>
   status !== 'completed' && status !== 'failed'
 
-/** A call that its turn has left open doesn't go on. */
+/** The pulse of a tool call. A call that was left open when its turn ended isn't running. */
 export function pulseOfCall(call: { status: ToolCallStatus; interrupted?: boolean }): Pulse {
   if (call.status === 'failed') return 'failed'
   if (!isInFlight(call)) return 'done'

@@ -1,8 +1,8 @@
 import type { AgentGraphTurn } from './session-turns.ts'
 
-/** The times at which something began or ended, in their order. Each is a frame of the replay. */
+/** Collects the times at which something began or ended. Each is a frame of the replay. */
 export interface ReplayCursor {
-  /** Up to here the frames are known. */
+  /** The frames up to this time are known. */
   after: number
 }
 
@@ -12,7 +12,7 @@ type TurnsBySession = ReadonlyMap<string, readonly AgentGraphTurn[]>
 
 const timeOf = (text: string | undefined) => Date.parse(text ?? '')
 
-/** What has happened since the cursor. */
+/** The frames since the cursor, and the cursor for the next call. */
 export function stepReplay(turns: TurnsBySession, { after }: ReplayCursor): { frames: number[]; next: ReplayCursor } {
   const times = new Set<number>()
   for (const { startedAt, toolCalls } of [...turns.values()].flat()) {
@@ -26,7 +26,7 @@ export function stepReplay(turns: TurnsBySession, { after }: ReplayCursor): { fr
   return { frames, next: { after: frames.at(-1) ?? after } }
 }
 
-/** The turns as they stood then: what began later is left out, and what ended later still runs. */
+/** The turns as they were at a time: what began later is left out, and what ended later is still running. */
 export function turnsAsOf(turns: TurnsBySession, time: number): Map<string, AgentGraphTurn[]> {
   const hadBegun = (at: string | undefined) => !(timeOf(at) > time)
   const shown = [...turns].map(([sessionId, own]): [string, AgentGraphTurn[]] => [

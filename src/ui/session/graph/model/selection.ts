@@ -1,6 +1,6 @@
 import type { AgentGraph, AgentGraphNode } from './graph.ts'
 
-/** What takes the place of a selected node that is gone: the nearest one above it. */
+/** The node to select when the selected one is gone: the nearest ancestor that is left. */
 export function repairSelection(graph: AgentGraph, lost: AgentGraphNode, before: AgentGraph | null): string | null {
   let parentId = lost.parentId
   while (parentId !== undefined) {
@@ -12,7 +12,7 @@ export function repairSelection(graph: AgentGraph, lost: AgentGraphNode, before:
 
 export type GraphDirection = 'parent' | 'child' | 'previous' | 'next'
 
-/** Where an arrow key leads from a node. Beyond the last sibling stands the next one's own. */
+/** The node to which an arrow key leads. After a parent's last child come the children of the next parent. */
 export function neighbourOf(graph: AgentGraph, id: string, direction: GraphDirection): string | undefined {
   const { parentId } = graph.byId.get(id) ?? {}
   if (direction === 'parent') return parentId

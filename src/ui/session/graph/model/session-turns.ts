@@ -3,18 +3,18 @@ import { withoutItemIds } from '#common/reviews/quote-header.ts'
 import type { ToolCallEntry } from '#ui/session/transcript/stream/entries.ts'
 import type { SessionStreamState } from '#ui/session/transcript/stream/stream-state.ts'
 
-/** What a session did between two prompts. */
+/** What a session did in answer to one prompt. */
 export interface AgentGraphTurn {
-  /** From 1, over the whole session. */
+  /** The turn's number in the session, from 1. */
   ordinal: number
   promptText: string | null
-  /** Milliseconds. */
+  /** In milliseconds. */
   startedAt: number | null
   toolCalls: ToolCallEntry[]
   attention: AskedRequest[]
 }
 
-/** What waits for the person's answer. */
+/** A request that waits for the person's answer. */
 export interface AskedRequest {
   kind: 'permission' | 'question' | 'approval'
   label: string
@@ -75,7 +75,7 @@ const shownTypes = new Set<SessionStreamState['messages'][number]['type']>([
   'elicitation_request',
 ])
 
-/** Whether two states of one stream give the same turns. Between them the agent may have written a lot. */
+/** Whether two states of a stream have the same turns. Text that the agent wrote in between doesn't count. */
 export function hasSameTurns(one: TurnSource, other: TurnSource): boolean {
   if (one.deferredToolCalls !== other.deferredToolCalls || one.turnsBefore !== other.turnsBefore) return false
   if (one.messages === other.messages) return true

@@ -1,6 +1,6 @@
 import type { AgentGraph } from './graph.ts'
 
-/** Marks the longest and the shortest of each level, and the way along the longest ones. */
+/** Marks the longest and shortest node of each level, and the path that follows the longest ones. */
 export function markSpeedAndSlowPath({
   nodes,
   childrenOf,
@@ -8,7 +8,7 @@ export function markSpeedAndSlowPath({
 }: Pick<AgentGraph, 'nodes' | 'childrenOf' | 'byId'>): void {
   const durationOf = (id: string) => byId.get(id)?.detail.durationMs ?? 0
   const timedChildren = (id: string) => (childrenOf.get(id) ?? []).filter((child) => durationOf(child) > 0)
-  /** The first one, when several are alike. */
+  /** The node with the extreme value; of several equal ones, the first. */
   const extreme = (ids: readonly string[], isMore: (a: number, b: number) => boolean) =>
     ids.reduce((best, id) => (isMore(durationOf(id), durationOf(best)) ? id : best))
   const slowestOf = (ids: readonly string[]) => extreme(ids, (a, b) => a > b)

@@ -2,13 +2,13 @@ import type { ToolCallEntry } from '#ui/session/transcript/stream/entries.ts'
 import type { SessionStreamState } from '#ui/session/transcript/stream/stream-state.ts'
 import { isInFlight } from './pulse.ts'
 
-/** When this page saw a tool call at work, in milliseconds. One that it never saw so has no duration. */
+/** When this page saw a tool call run, in milliseconds. A call that it never saw running has no duration. */
 export interface ToolCallObservation {
   firstSeenAt: number
   settledAt?: number
 }
 
-/** By session and call: two sessions can use the same id for a call. */
+/** The observations by session id and call id, because two sessions can use the same call id. */
 export type ToolCallObservations = Map<string, ToolCallObservation>
 
 const mostObservations = 5000
@@ -17,7 +17,7 @@ const observationKey = (sessionId: string, toolCallId: string) => `${sessionId}:
 
 type CallSource = Pick<SessionStreamState, 'messages' | 'deferredToolCalls'>
 
-/** Takes the times of this build into the map. */
+/** Adds the times of the current build to the observations. */
 export function observeToolCallTimes(
   streams: ReadonlyMap<string, CallSource>,
   observations: ToolCallObservations,

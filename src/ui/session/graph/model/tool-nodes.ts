@@ -7,20 +7,20 @@ import type { AgentGraphNode, AgentGraphNodeKind, PushNode } from './graph.ts'
 import { combinePulses, isInFlight, pulseOfCall, pulses } from './pulse.ts'
 import { lastSeenAt, measuredDuration, type ToolCallObservations } from './tool-call-times.ts'
 
-/** Fewer calls of one kind stand by themselves. */
+/** Fewer calls of one kind are drawn one by one. */
 const smallestCluster = 3
 
 export type ClusteredKind = ToolKind | 'other'
 
 interface ClusteredCalls {
-  /** Drawn one by one. */
+  /** The calls that are drawn one by one. */
   drawn: ToolCallEntry[]
   clusters: [ClusteredKind, ToolCallEntry[]][]
-  /** Calls in clusters. */
+  /** How many calls are in clusters. */
   clustered: number
 }
 
-/** Calls that are done, by their kind. One that still runs is never hidden in a cluster. */
+/** Groups finished tool calls by their kind. A running call never disappears in a cluster. */
 export function clusterToolCalls(
   calls: readonly ToolCallEntry[],
   groupTools: boolean,
@@ -99,7 +99,7 @@ function activityOf(
 
 const diffsOf = ({ content = [] }: ToolCallEntry) => content.flatMap((part) => (part.type === 'diff' ? [part] : []))
 
-/** The files that a call names, or changes. */
+/** The files that a call names or changes. */
 export const pathsOf = (call: ToolCallEntry): string[] => [
   ...new Set([...(call.locations ?? []), ...diffsOf(call)].flatMap(({ path }) => (path ? [path] : []))),
 ]
@@ -109,7 +109,7 @@ interface ClusterOptions {
   drawsFiles: boolean
 }
 
-/** `hidden` counts the calls that the cluster stands for. */
+/** `hidden` is the number of calls in the cluster. */
 export function addToolClusterNode(
   context: ToolNodeContext,
   calls: readonly ToolCallEntry[],
@@ -167,7 +167,7 @@ export function addToolClusterNode(
   return { node, hidden: 0 }
 }
 
-/** One node for each file that the call concerns. */
+/** Adds a node for each file of a call. */
 export function addFileNodes(
   { push, t }: Pick<ToolNodeContext, 'push' | 't'>,
   tool: AgentGraphNode,

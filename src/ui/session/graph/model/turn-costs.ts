@@ -1,9 +1,9 @@
-/** What was spent up to the last time that a session was looked at. */
+/** What a session had used up when it was last looked at. */
 export interface UsageSample {
   /** Tokens. */
   used: number
   cost: number
-  /** The turn that ran then. */
+  /** The turn that was running then. */
   turnId: string | null
 }
 
@@ -21,7 +21,10 @@ export interface SessionUsage {
 const mostTurns = 2000
 const keptTurns = 1500
 
-/** Charges what was spent since the last look to the turn that ran then. A session's first sample is only a baseline. */
+/**
+ * Adds what was used since the last sample to the costs of the turn that ran then. A session's first sample only sets
+ * the starting point.
+ */
 export function accumulateTurnCosts(
   sessions: readonly SessionUsage[],
   currentTurns: ReadonlyMap<string, string>,

@@ -29,14 +29,14 @@ export interface AgentGraphViewProps {
   collapsePastTurns: boolean
   defaultDepth: number
   defaultOrientation: GraphOrientation
-  /** Of whatever holds the graph. */
+  /** Controls of the surrounding view, at the toolbar's end. */
   toolbarEnd?: ReactNode
 }
 
 const toggled = (ids: ReadonlySet<string>, id: string): ReadonlySet<string> =>
   ids.has(id) ? new Set([...ids].filter((other) => other !== id)) : new Set([...ids, id])
 
-/** What agents do, as a live tree that can be moved, enlarged, folded and looked back into. */
+/** A live graph of what agents do. It can be moved, zoomed, folded and replayed. */
 export function AgentGraphView(props: AgentGraphViewProps) {
   const { scope, showRail, showTitle, inspector, persist, collapsePastTurns } = props
   const t = useTranslation()

@@ -8,11 +8,11 @@ import styles from './graph.module.css'
 
 interface AttentionAnswersProps {
   node: AgentGraphNode
-  /** With all that is asked for, and the answers that also allow what comes later. */
+  /** Show the whole request, and also the answers that allow later requests. */
   inFull?: boolean
 }
 
-/** Answers a permission request where it hangs in the graph. Questions are answered in their session. */
+/** The buttons that answer a permission request in the graph. Questions are answered in their session. */
 export function AttentionAnswers({ node, inFull = false }: AttentionAnswersProps) {
   const t = useTranslation()
   const { answersFor, answer } = usePaletteAnswers()

@@ -5,14 +5,14 @@ import { PulseDot } from './detail-parts.tsx'
 import styles from './graph.module.css'
 
 interface AttentionPaneProps {
-  /** With what the person has folded away. */
+  /** The graph with the folded nodes. */
   full: AgentGraph
-  /** As it is drawn. */
+  /** The graph as it is drawn. */
   graph: AgentGraph
   onSelect: (id: string) => void
 }
 
-/** What waits for the person, wherever it hangs in the tree. */
+/** Lists the requests that wait for the person, also those in folded parts. */
 export function AgentGraphAttentionPane({ full, graph, onSelect }: AttentionPaneProps) {
   const t = useTranslation()
   const open = full.nodes.filter(({ kind }) => kind === 'attention')
@@ -45,7 +45,7 @@ export function AgentGraphAttentionPane({ full, graph, onSelect }: AttentionPane
   )
 }
 
-/** From the node itself up to its root. */
+/** The node itself and its ancestors, up to the root. */
 function* ancestorsOf({ byId }: AgentGraph, node: AgentGraphNode) {
   for (let at: AgentGraphNode | undefined = node; at; at = byId.get(at.parentId ?? '')) yield at
 }

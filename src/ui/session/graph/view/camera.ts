@@ -1,6 +1,6 @@
 import type { GraphBounds } from '../model/layout.ts'
 
-/** Where the camera looks, in the units of the layout. */
+/** The visible part of the graph, in the layout's units. */
 export interface GraphCamera {
   x: number
   y: number
@@ -10,9 +10,9 @@ export interface GraphCamera {
 }
 
 const margin = 32
-/** Beyond the first and last card, so that none begins under what lies over the corners of the canvas. */
+/** Free space beyond the first and last card, so that none lies under the controls in the canvas's corners. */
 const overlaidPx = 120
-/** Smaller cards can't be read. */
+/** The smallest scale at which cards can be read. */
 export const readableScale = 0.85
 export const smallestScale = 0.1
 
@@ -33,7 +33,10 @@ type CanvasSize = Pick<GraphCamera, 'width' | 'height'>
 const fittingScale = ({ minX, minY, maxX, maxY }: GraphBounds, { width, height }: CanvasSize): number =>
   Math.min((width - 2 * margin) / (maxX - minX), (height - 2 * margin) / (maxY - minY), 1)
 
-/** All of the bounds in the middle, never enlarged. What doesn't fit at the least scale is shown around the focus. */
+/**
+ * Centres the bounds and scales them down to fit, but never up. What doesn't fit at `leastScale` is shown around
+ * `focus`.
+ */
 export function fitBounds(bounds: GraphBounds, focus: GraphBounds, size: CanvasSize, leastScale: number) {
   const scale = Math.max(fittingScale(bounds, size), leastScale)
   const place = (room: number, beyond: number, [min, max]: Range, [from, to]: Range) => {
@@ -50,7 +53,7 @@ export function fitBounds(bounds: GraphBounds, focus: GraphBounds, size: CanvasS
 
 type Range = [from: number, to: number]
 
-/** Whether another fit at this least scale would show no more of the bounds. */
+/** Whether the camera shows the bounds as well as `fitBounds` with this least scale could. */
 export function isFramed(bounds: GraphBounds, camera: GraphCamera, leastScale: number): boolean {
   const view = viewOf(camera)
   if (isInside(bounds, view)) return true
@@ -63,7 +66,7 @@ export function isFramed(bounds: GraphBounds, camera: GraphCamera, leastScale: n
   )
 }
 
-/** The least way to move that shows the bounds; null when they are seen already. */
+/** The smallest move that shows the bounds; null when they are visible already. */
 export function panInto(bounds: GraphBounds, camera: GraphCamera): { x: number; y: number } | null {
   const view = viewOf(camera)
   if (isInside(bounds, view)) return null
@@ -76,7 +79,7 @@ export function panInto(bounds: GraphBounds, camera: GraphCamera): { x: number; 
 }
 
 interface AutoFitFacts {
-  /** The view shows something else, such as another session or orientation. */
+  /** The view shows something else now, such as another session or orientation. */
   keyChanged: boolean
   userMoved: boolean
   defersToSelection: boolean
@@ -92,7 +95,7 @@ export function decideAutoFit(facts: AutoFitFacts): AutoFitStep {
   return facts.alreadyFramed && !facts.undersized ? 'leave' : 'fit-follow'
 }
 
-/** The graph takes up so little of the view that it could be shown larger. */
+/** Whether the graph could be shown larger than it is. */
 export function isUndersized(bounds: GraphBounds, camera: GraphCamera): boolean {
   return camera.scale < 1 && fittingScale(bounds, camera) > camera.scale * 1.5
 }
@@ -101,9 +104,9 @@ interface FollowFacts {
   enabled: boolean
   anchor: string | null
   lastAnchor: string | null
-  /** Another key means that the view itself has changed. */
+  /** The view shows something else than when the camera last moved. */
   frameKeyChanged: boolean
-  /** Where the anchor stands, and where it stood when the camera last went there. */
+  /** The anchor's bounds now, and those to which the camera last moved. */
   bounds: GraphBounds | null
   framed: GraphBounds | null
 }

@@ -27,19 +27,19 @@ import { NodeCard, toNodeCardModel } from './node-card.tsx'
 export interface GraphCanvasProps {
   graph: AgentGraph
   orientation: GraphOrientation
-  /** Another one begins with a new view of the graph. */
+  /** When this changes, the whole graph is framed anew. */
   fitKey: string
   autoZoom: boolean
   followTree: boolean
   zoomOnResize: boolean
   selectedId: string | null
   onSelect: (id: string | null) => void
-  /** A second press, or Enter: opens or closes what the node stands for. */
+  /** Called by a second press or Enter, which folds or unfolds the node. */
   onActivate: (id: string) => void
 }
 
 const moveMs = 200
-/** Cards this far outside are drawn too, so that a small move draws none anew. */
+/** Cards are drawn up to this share of the view's size outside of it, so that a small move draws none anew. */
 const overscan = 0.5
 const fadedAfterMs = 5 * 60_000
 const dragPx = 4
@@ -142,12 +142,12 @@ function useGraphCamera(props: GraphCanvasProps, layout: GraphLayout) {
   const surface = useRef<HTMLDivElement>(null)
   const [drawnArea] = useState(() => createPageValue<GraphBounds | null>(null))
   const drawn = usePageValue(drawnArea)
-  /** The person wants to see all of the graph, even if its cards can't be read. */
+  /** The person wants the whole graph in view, even if its cards can't be read. */
   const [showsAll, setShowsAll] = useState(false)
   const seen = useRef({
     fitKey: null as string | null,
     userMoved: false,
-    /** What the camera follows. */
+    /** The node that the camera follows. */
     anchor: null as AgentGraphNode | null,
     framed: null as GraphBounds | null,
   })
@@ -170,7 +170,7 @@ function useGraphCamera(props: GraphCanvasProps, layout: GraphLayout) {
   const moveTo = ({ x, y, scale }: { x: number; y: number; scale: number }, animates: boolean) =>
     void control.current?.setTransform(x, y, scale, animates ? moveMs : 0)
   const leastScaleOf = (all: boolean) => (all ? smallestScale : readableScale)
-  /** Begins with what goes on, or else with what happened last. */
+  /** Moves the camera to what is going on, or else to what happened last. */
   const frame = (animates: boolean, all = showsAll) => {
     const camera = readCamera()
     if (!camera || !hasArea(layout.bounds)) return false
@@ -263,7 +263,10 @@ const findLatest = (nodes: readonly AgentGraphNode[]) =>
     null,
   )
 
-/** What goes on now. Of several sessions it stays with the one that is followed, or the camera would never rest. */
+/**
+ * Finds the node that is active now. Of several active sessions, the followed one is kept, or the camera would never
+ * rest.
+ */
 function findLiveAnchor({ nodes, byId, childrenOf }: AgentGraph, followed: AgentGraphNode | null) {
   const isLive = (id: string) => byId.get(id)?.onLivePath === true
   const live = nodes.filter(({ id }) => isLive(id) && !childrenOf.get(id)?.some(isLive))

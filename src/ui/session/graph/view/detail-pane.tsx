@@ -133,7 +133,7 @@ function OpenSubject({ node: { kind, taskId, sessionId } }: { node: AgentGraphNo
 
 const previewBytes = 64 * 1024
 
-/** The beginning of a file that an agent has read. */
+/** Shows the beginning of a file that an agent has read. */
 function FilePreview({ path }: { path: string }) {
   const t = useTranslation()
   const { app } = useBackendClient()
@@ -158,7 +158,7 @@ function FilePreview({ path }: { path: string }) {
   return image && <PreviewImage bytes={image} type={mimeTypeOf(path)} alt={t('agentGraph.detail.image', { path })} />
 }
 
-/** By its bytes alone a browser knows no drawing. */
+/** Shows a picture. It needs the type, because browsers don't recognise SVG by its bytes. */
 function PreviewImage({ bytes, type, alt }: { bytes: Uint8Array; type: string; alt: string }) {
   const src = useMemo(() => URL.createObjectURL(new Blob([new Uint8Array(bytes)], { type })), [bytes, type])
   useEffect(() => () => URL.revokeObjectURL(src), [src])

@@ -117,7 +117,7 @@ interface NodeFilesProps {
   onOpen: (path: string) => void
 }
 
-/** By their folders. */
+/** Lists the files of a node, grouped by folder. */
 export function NodeFilesSection({ paths, onOpen }: NodeFilesProps) {
   const t = useTranslation()
   if (paths.length === 0) return null

@@ -31,7 +31,7 @@ type StoredChoices = Partial<Omit<GraphChoices, 'filters'>> & { filters?: Stored
 
 const switches = ['autoZoom', 'followTree', 'zoomOnResize'] as const
 
-/** Only what the person has changed, so that each place that shows a graph keeps its own defaults. */
+/** The choices that the person has made. Options that they haven't touched keep the defaults of each view. */
 const storedChoices = createStoredValue<StoredChoices>('agentGraph', (stored) => {
   const { depth, orientation, filters, ...rest } = recordOf(stored) ?? {}
   const kept = recordOf(filters)
@@ -81,7 +81,7 @@ function toKept({ filters, ...choices }: Partial<GraphChoices>): KeptGraphOption
   return { ...choices, groupTools, sessions: liveOnly ? 'active' : endedOnly ? 'ended' : 'all' }
 }
 
-/** What the view shows, and how. With `persist` the next visit begins with it. */
+/** The options of a graph. With `persist` they are stored for the next visit. */
 export function useGraphChoices({ liveOnly, orientation, depth }: GraphDefaults, persist: boolean) {
   const place = use(GraphSettingsContext)
   const [choices, setChoices] = useState<GraphChoices>(() => ({

@@ -10,7 +10,7 @@ import type { GraphRect } from '../model/layout.ts'
 import { pulses, type Pulse } from '../model/pulse.ts'
 import styles from './graph.module.css'
 
-/** All that a card shows of its node. */
+/** Everything that a node's card shows. */
 export interface NodeCardModel {
   id: string
   kind: AgentGraphNodeKind
@@ -30,7 +30,7 @@ export interface NodeCardModel {
   hiddenCount: number
 }
 
-/** A shorter wait is none yet. */
+/** A request that waits for less than this isn't shown as waiting. */
 const waitingThresholdMs = 5_000
 const timedKinds = new Set<AgentGraphNodeKind>(['call', 'cluster', 'tool'])
 
@@ -73,13 +73,13 @@ interface NodeCardProps {
   model: NodeCardModel
   rect: GraphRect
   selected: boolean
-  /** New in this build. */
+  /** The node is new in this build. */
   entering: boolean
-  /** Nothing has happened there for a while. */
+  /** The node has been inactive for a while. */
   faded: boolean
 }
 
-/** Presses and keys are heard by the canvas, which finds the node by `data-node`. */
+/** The card of a node. The canvas handles its clicks and keys, and finds the node by `data-node`. */
 export const NodeCard = memo(
   function NodeCard({ model, rect, selected, entering, faded }: NodeCardProps) {
     const t = useTranslation()
@@ -143,7 +143,7 @@ export const NodeCard = memo(
     sameNodeCardModel(before.model, after.model),
 )
 
-/** How full a session's context is. */
+/** A ring that shows how full a session's context is. */
 export function ContextFillRing({ fill }: { fill: number }) {
   const shown = Math.min(Math.max(fill, 0), 1)
   const angle = Math.round(shown * 360)

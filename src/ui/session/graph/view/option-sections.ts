@@ -35,7 +35,7 @@ export interface AgentGraphOptionsRecord extends CameraSwitches {
   onCameraChange: (changes: Partial<CameraSwitches>) => void
 }
 
-/** The lead switch, and what it allows. */
+/** The switches for the camera. `lead` turns the automatic zoom on; the others count only while that is on. */
 export function agentGraphCameraOptions(
   t: Translator,
   { autoZoom, followTree, zoomOnResize }: CameraSwitches,

@@ -28,7 +28,7 @@ import { buildGraphOptionSections, type AgentGraphOptionsRecord } from './option
 const orientations = { horizontal: ArrowRightFromLine, vertical: ArrowDownFromLine }
 const isOrientation = (value: string): value is GraphOrientation => Object.hasOwn(orientations, value)
 
-/** On a phone, a sheet. */
+/** The menu of the graph's options; a sheet on phones. */
 export function AgentGraphOptionsMenu({ options }: { options: AgentGraphOptionsRecord }) {
   const t = useTranslation()
   const isCompact = useCompactLayout()
@@ -59,7 +59,7 @@ export function AgentGraphOptionsMenu({ options }: { options: AgentGraphOptionsR
   )
 }
 
-/** Inside a menu. It stays open, since one choice often follows another. */
+/** The options as menu items. The menu stays open when one is chosen, because another choice often follows. */
 export function AgentGraphOptionItems({ options }: { options: AgentGraphOptionsRecord }) {
   const t = useTranslation()
   const stay = (event: Event) => event.preventDefault()
@@ -100,7 +100,7 @@ export function AgentGraphOptionItems({ options }: { options: AgentGraphOptionsR
   )
 }
 
-/** The same options as a page of their own, for phones. */
+/** The options as a page of a phone's sheet. */
 export function AgentGraphOptionsDrill({ options }: { options: AgentGraphOptionsRecord }) {
   const t = useTranslation()
   return (

@@ -18,7 +18,7 @@ interface UsageRailProps {
 
 const isCurrent = ({ resetAt }: UsageWindow, now: number) => resetAt === null || resetAt > now
 
-/** What is known of the agents' plans. Nothing is asked for here. */
+/** Shows the usage of the agents' plans, as far as it is known. It reads none itself. */
 export function UsageWindowsRail({ agents, live, compact = false, now }: UsageRailProps) {
   const t = useTranslation()
   const client = useBackendClient()
@@ -59,7 +59,7 @@ export function UsageWindowsRail({ agents, live, compact = false, now }: UsageRa
 
 const foldTexts = ['clusteredTools', 'filteredSessions', 'untracked', 'idleTasks'] as const
 
-/** What the graph leaves out. */
+/** Says how much of the graph is folded away. */
 export function GraphFoldNotice({ folded }: { folded: FoldSummary }) {
   const t = useTranslation()
   const parts = foldTexts.filter((key) => folded[key] > 0)

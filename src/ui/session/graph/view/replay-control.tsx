@@ -23,7 +23,7 @@ function takeSource(state: ReplayFrames, source: ReplaySource | null): ReplayFra
   return { source, cursor: next, frames: frames.length > 0 ? [...state.frames, ...frames] : state.frames }
 }
 
-/** The moments at which something happened. They grow with the source, and go when the replay is switched off. */
+/** The times at which something happened, while the replay is on. New ones are added as they come. */
 export function useReplayFrames(isOn: boolean, source: ReplaySource): readonly number[] {
   const [state, take] = useReducer(takeSource, noFrames)
   const current = isOn ? source : null
@@ -33,7 +33,7 @@ export function useReplayFrames(isOn: boolean, source: ReplaySource): readonly n
 
 interface ReplayControlProps {
   frames: readonly number[]
-  /** The moment that is shown, in milliseconds. */
+  /** The shown time in milliseconds; null for the present. */
   asOf: number | null
   onChange: (asOf: number | null) => void
   onClose: () => void

@@ -10,8 +10,8 @@ import type { SessionStreamState } from '#ui/session/transcript/stream/stream-st
 export type StreamsBySession = ReadonlyMap<string, SessionStreamState>
 
 /**
- * The transcripts of these sessions, and of no other. However much agents write, they change once per frame, and only with
- * what the graph shows of them.
+ * The transcripts of these sessions. However fast agents write, the result changes at most once per frame, and only
+ * when the graph would look different.
  */
 export function useObservedStreams(sessionIds: readonly string[]): StreamsBySession {
   const queryClient = useQueryClient()

@@ -24,9 +24,9 @@ import { useObservedStreams, type StreamsBySession } from './stream-reads.ts'
 export interface GraphChoice extends FoldChoice {
   scope: AgentGraphScope | undefined
   filters: AgentGraphFilters
-  /** Clusters that are open, and ended sessions whose turns are read. */
+  /** The ids of opened clusters, and of ended sessions whose turns are read. */
   expanded: ReadonlySet<string>
-  /** A time to look back at, in milliseconds. */
+  /** The past time to show, in milliseconds; null for the present. */
   asOf: number | null
 }
 
@@ -37,7 +37,7 @@ export interface FoldSummary {
   untracked: number
 }
 
-/** A task in which nothing has happened for so long is left out of the graph of all tasks. */
+/** Tasks that have been idle for longer are left out of the graph of all tasks. */
 const idleTaskMs = 24 * 3_600_000
 
 const noSessions: readonly SessionRecord[] = []
@@ -115,7 +115,7 @@ interface BuildInput {
   t: Translator
 }
 
-/** Keeps what one view has seen, so that later builds know durations and costs. */
+/** Creates a builder that remembers what it has seen, because durations and costs need earlier builds. */
 function createGraphBuilder() {
   const observations: ToolCallObservations = new Map()
   const samples = new Map<string, UsageSample>()

@@ -4,14 +4,14 @@ import { repairSelection } from '../model/selection.ts'
 
 interface KeptSelection {
   selectedId: string | null
-  /** The selected node as it was last seen, with the graph that held it. */
+  /** The selected node as it was in the last build that had it, and that build. */
   remembered: AgentGraphNode | null
   graph: AgentGraph | null
-  /** How often the selected node went without anything to take its place. */
+  /** How often the selected node disappeared without a node to replace it. */
   lost: number
 }
 
-/** Carries the selection over each new build of the graph. */
+/** Keeps the selection when the graph is built anew. */
 export function useKeptSelection(graph: AgentGraph) {
   const [kept, setKept] = useState<KeptSelection>({ selectedId: null, remembered: null, graph: null, lost: 0 })
   const current = kept.graph === graph ? kept : keepGraphSelection(kept, graph)

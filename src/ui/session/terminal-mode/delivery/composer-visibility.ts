@@ -1,7 +1,7 @@
 import { createPageValue, usePageValue } from '#ui/foundation/page-value.ts'
 import { useTerminalRichInput } from '#ui/session/terminal/settings/terminal-rich-input-setting.ts'
 
-/** Sessions whose composer shows though the person usually writes in the terminal. */
+/** The ids of sessions whose composer was opened although the person usually writes in the terminal. */
 const opened = createPageValue<ReadonlySet<string>>(new Set())
 
 export const isComposerOpened = (sessionId: string): boolean => opened.read().has(sessionId)

@@ -22,23 +22,23 @@ import {
 
 export interface TerminalPrompt {
   sessionId: string
-  /** What the person wrote. */
+  /** The text as the person wrote it. */
   text: string
-  /** What the agent gets. */
+  /** The text that the agent gets, with attachments and comments. */
   prompt: string
   reviewItemIds: readonly string[]
   attachments: readonly ComposerAttachment[]
-  /** The same files, where the back end finds them. */
+  /** The uploaded attachments, with their paths on the back end's computer. */
   uploaded: PromptAttachment[]
-  /** The attempt that is sent again. */
+  /** The id of the failed attempt that this prompt repeats. */
   recoveryAttemptId: string | undefined
-  /** The prompt is on its way, and stored: the composer is free. */
+  /** Called when the back end has stored the prompt, so that the composer can be emptied. */
   onDispatched: () => void
 }
 
 /**
- * Has a prompt typed into the agent's program. The back end keeps it until its fate is known, so that it outlives this
- * page. Answers whether the terminal has it.
+ * Sends a prompt that the back end types into the agent's terminal. The back end stores it until its fate is known, so
+ * that it outlives this page. Answers whether the terminal got it.
  */
 export async function deliverTerminalPrompt(
   { agent }: Pick<BackendClient, 'agent'>,
@@ -120,7 +120,7 @@ function tellFailure(sessionId: string, error: unknown): void {
   }
 }
 
-/** The person has had it in the composer, so it makes room for a new one. */
+/** Drops an attempt that was put back into the composer, to make room for a new one. */
 function dropRestoredAttempt(agent: BackendClient['agent'], sessionId: string, keptId: string | undefined): boolean {
   const done = listSubmissionAttempts(sessionId).find(({ id, restored }) => restored && id !== keptId)
   if (done) discardAttempt({ agent }, sessionId, done)
@@ -128,8 +128,8 @@ function dropRestoredAttempt(agent: BackendClient['agent'], sessionId: string, k
 }
 
 /**
- * For a page that has just begun: an earlier one may have ended between storing a prompt and sending it. The prompt still stands
- * in the draft then, and nobody has to wonder what became of it.
+ * For a page that has just opened: drops an attempt that an earlier page stored and never sent. Its prompt is still in
+ * the draft.
  */
 export function dropUnsentAttempt(client: Pick<BackendClient, 'agent'>, sessionId: string, draft: DraftContent): void {
   if (draft.text.trim() === '' && draft.attachments.length === 0) return

@@ -21,10 +21,10 @@ const reasonTexts = {
 
 export type NoticeReason = keyof typeof reasonTexts
 
-/** Reasons that keep a prompt staged, so that a prompt which was sent by hand can't have failed for them. */
+/** Reasons for which a prompt stays staged. A prompt that was sent by hand can't have failed for them. */
 const stagedReasons = new Set<NoticeReason>(['versionUnreadable', 'promptTooLong'])
 
-/** What the back end calls the reasons for which there is a sentence. */
+/** The back end's names for the reasons that have a message. */
 const backendReasons: Record<string, NoticeReason> = {
   version_unreadable: 'versionUnreadable',
   prompt_too_long: 'promptTooLong',
@@ -45,7 +45,7 @@ export interface SendFailure {
   toast: { title: string; message: string } | null
 }
 
-/** Terminals refuse a prompt with these codes; some refusals name their reason beside the code. */
+/** The error codes with which a terminal refuses a prompt. Some errors also name a reason. */
 const refusals = new Set(['resume_required', 'staged_prompt_waiting', 'interrupt_blocked', 'activity_unconfirmed'])
 const refusalsToTell = new Set(['resume_required', 'interrupt_blocked', 'activity_unconfirmed'])
 
@@ -54,7 +54,7 @@ const refusalReasonOf = (error: unknown): string | undefined => {
   return refusals.has(error.code) ? error.code : textOf(errorDataOf(error).reason)
 }
 
-/** What became of a prompt whose send has failed. */
+/** Tells from an error what became of a prompt. */
 export function classifySendFailure(error: unknown): SendFailure {
   const rejected = (message?: string, reason: NoticeReason | null = null): SendFailure => ({
     outcome: 'rejected',
@@ -96,7 +96,7 @@ export interface TerminalDeliveryNotice {
   held?: { senderName: string | null; count: number }
 }
 
-/** `dormant`: no agent runs that could take the prompt. */
+/** `dormant`: no agent is running that could take the prompt. */
 export function terminalDeliveryNotice(shown: ShownDelivery, dormant: boolean): TerminalDeliveryNotice {
   if (dormant) return { tone: 'info', kind: 'dormant', reason: null }
   if ('delivery' in shown) {

@@ -3,15 +3,15 @@ import type { TerminalPromptDelivery } from '#common/session/terminal-prompt.ts'
 import { takesPrompts } from '#ui/session/view/cards/facts-of-session.ts'
 import type { SubmissionAttempt } from '../submission-attempt.ts'
 
-/** What the person has to know of, or decide about, before the next prompt. */
+/** The state of the last prompt, when the person has to know or decide something before the next one. */
 export type TerminalDeliveryPhase =
   | { kind: 'staged'; delivery: TerminalPromptDelivery }
   | { kind: 'attempt'; attempt: SubmissionAttempt }
 
 interface DeliveryMarks {
-  /** The attempt that a staged prompt is becoming. */
+  /** The id of the attempt into which a staged prompt is being turned. */
   recoveringId: string | null
-  /** A staged prompt that has gone, as far as the page knows. */
+  /** The id of a staged prompt that the page knows to be gone. */
   finishedDeliveryId: string | null
 }
 
@@ -30,10 +30,10 @@ export function terminalDeliveryPhase(
   return attempt ? { kind: 'attempt', attempt } : null
 }
 
-/** Whether the strip stands above a composer, and not above the terminal. */
+/** Whether the delivery strip stands above a composer; otherwise it stands above the terminal. */
 export const showsComposerStrip = (session: SessionRecord, isComposerShown: boolean): boolean =>
   isComposerShown && takesPrompts(session)
 
-/** A staged prompt has to go first, and a session that was stopped has to be resumed. */
+/** Whether the terminal takes no new prompt: a staged one has to go first, or the session has to be resumed. */
 export const refusesTerminalSend = (session: SessionRecord): boolean =>
   !takesPrompts(session) || session.terminalPromptDelivery?.deliveryId !== undefined

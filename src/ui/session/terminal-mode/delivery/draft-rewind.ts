@@ -2,10 +2,10 @@ import { mergeTexts } from '#ui/foundation/drafts/merge-texts.ts'
 import type { ComposerAttachment } from '#ui/session/composer/attachments/composer-attachment.ts'
 import type { DraftContent } from '#ui/session/composer/drafts/session-drafts.ts'
 
-/** What putting a prompt back has done to the composer's draft. */
+/** How the draft was changed when a prompt was put back into the composer. */
 export interface AttemptDraftChange {
   attemptId: string
-  /** What was put back. */
+  /** The content that was put back. */
   restored: DraftContent
   before: DraftContent
   after: DraftContent
@@ -15,11 +15,11 @@ export interface AttemptDraftChange {
 
 interface RewindRecord {
   record: AttemptDraftChange
-  /** The back end has listed the attempt. One that it lists no more has arrived after all. */
+  /** The back end has listed the attempt. When it disappears from the list after that, the prompt has arrived. */
   seenInLedger: boolean
 }
 
-/** By session, the oldest change first. */
+/** The draft changes of each session, the oldest first. */
 const records = new Map<string, readonly RewindRecord[]>()
 
 function setRecords(sessionId: string, next: readonly RewindRecord[]): void {
@@ -30,7 +30,7 @@ function setRecords(sessionId: string, next: readonly RewindRecord[]): void {
 export const recordAttemptDraftChange = (sessionId: string, record: AttemptDraftChange): void =>
   setRecords(sessionId, [...(records.get(sessionId) ?? []), { record, seenInLedger: false }])
 
-/** For an attempt that goes because of what the person does: their draft stays as it is. */
+/** Forgets a draft change whose attempt the person has ended themselves, so that the draft stays as it is. */
 export const forgetAttemptDraftChange = (sessionId: string, attemptId: string | undefined): void =>
   setRecords(
     sessionId,
@@ -38,8 +38,8 @@ export const forgetAttemptDraftChange = (sessionId: string, attemptId: string | 
   )
 
 /**
- * A prompt that was put back into the composer has reached the agent after all. Left there, it would be sent twice. Null
- * when the draft has nothing of the kind, or the prompt in it was changed since. What was written around it stays.
+ * Removes prompts from the draft that have reached the agent after all: left there, they would be sent twice. Text
+ * around them stays. Null when the draft has no such prompt, or the person has edited it since.
  */
 export function rewindDraftForVanishedAttempts(
   sessionId: string,
@@ -70,7 +70,7 @@ export function rewindDraftForVanishedAttempts(
   return rewound && { draft: rewound, closeComposer }
 }
 
-/** Nothing when the prompt doesn't stand there any more on lines of its own. */
+/** Removes the prompt from a text; undefined when it doesn't stand there on lines of its own. */
 function withoutPrompt(
   { text, attachments }: DraftContent,
   { restored, before }: AttemptDraftChange,

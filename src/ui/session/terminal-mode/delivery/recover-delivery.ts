@@ -4,7 +4,7 @@ import type { StagedPromptState, StagedTerminalPrompt } from '#common/session/te
 import type { ComposerAttachment } from '#ui/session/composer/attachments/composer-attachment.ts'
 import type { DraftContent } from '#ui/session/composer/drafts/session-drafts.ts'
 
-/** A staged prompt as it is kept until it is sent again. */
+/** A staged prompt as an attempt, stored until it is sent again. */
 export interface RecoveredAttempt extends NewSubmissionAttempt {
   attachments: PromptAttachment[]
   outcome: 'uncertain' | 'rejected'
@@ -18,17 +18,19 @@ export type RecoveryResult =
 export interface RecoverySteps {
   load: () => Promise<StagedTerminalPrompt | null>
   save: (attempt: RecoveredAttempt) => Promise<unknown>
-  /** Answers whether the prompt was still staged in that status. */
+  /** Cancels the staged prompt. Answers false when it was gone or had another status. */
   cancel: (deliveryId: string, expectedStatus: StagedPromptState['status']) => Promise<boolean>
   clear: (attemptId: string) => Promise<unknown>
-  /** Somebody is there who can see the prompt. */
+  /** Whether the view is still there to show the prompt. */
   canRecover: () => boolean
   attemptId: string
-  /** Nobody knows whether the program has the prompt. */
+  /** Nobody knows whether the program got the prompt. */
   uncertain: boolean
 }
 
-/** Takes a staged prompt back. It is stored as an attempt before it is cancelled, so that it is never nowhere. */
+/**
+ * Takes a staged prompt back. It is stored as an attempt before it is cancelled, so that it is never lost in between.
+ */
 export async function recoverTerminalDelivery(steps: RecoverySteps): Promise<RecoveryResult> {
   const { load, save, cancel, clear, canRecover, attemptId, uncertain } = steps
   const staged = await load()

@@ -16,7 +16,7 @@ import { discardAttempt } from './deliver-prompt.ts'
 
 type CarriedPrompt = Pick<SubmissionAttempt, 'id' | 'text' | 'attachments' | 'reviewItemIds'>
 
-/** The comments that follow a prompt into another session. */
+/** The comments that were attached to a prompt, to attach them again in another session. */
 export function reviewItemsToReattach(
   { id: promptId, reviewItemIds = [], text }: CarriedPrompt,
   items: readonly ReviewItem[],
@@ -46,10 +46,13 @@ const requestOf = (session: SessionRecord): StartSessionRequest => {
   }
 }
 
-/** By prompt, the session that is started for it: when an answer was lost, the next attempt asks for the same one. */
+/** The id of the session that is started for each prompt. When an answer is lost, the next attempt uses the same id. */
 const startIds = new Map<string, string>()
 
-/** Starts another session like this one, which goes on with a prompt that this one could not take. The caller tells of a failure. */
+/**
+ * Starts another session with the same settings for a prompt that this one could not take. The caller reports a
+ * failure.
+ */
 export function useReplacementSession(session: SessionRecord, onStarted: (sessionId: string) => void) {
   const client = useBackendClient()
   const queryClient = useQueryClient()

@@ -4,30 +4,30 @@ import { createId, type ComposerAttachment } from '#ui/session/composer/attachme
 import type { DraftContent } from '#ui/session/composer/drafts/session-drafts.ts'
 import type { SubmissionAttempt } from '../submission-attempt.ts'
 
-/** So many prompts of doubtful fate are listed for a session. */
+/** The most attempts that a session keeps. */
 export const maxSubmissionAttempts = 4
 
 type Attempts = readonly SubmissionAttempt[]
 
 const none: Attempts = []
-/** By session, the newest attempt last. */
+/** The attempts of each session, the newest last. */
 const lists = createPageValue<ReadonlyMap<string, Attempts>>(new Map())
 
-/** By session, the ids of all attempts that the back end keeps; nothing before it has told of them. */
+/** The ids of the attempts that the back end stores, by session; missing until it has listed them. */
 const ledgers = createPageValue<ReadonlyMap<string, readonly string[]>>(new Map())
 
-/** The attempts that this page has made and not settled yet; each with the one that it repeats. */
+/** The unsettled attempts of this page, each with the id of the one that it repeats. */
 const ownAttempts = new Map<string, { retries?: string | undefined }>()
-/** Attempts that nobody seems to send any more, although they are listed as being sent. */
+/** Attempts that are listed as being sent, but that no page seems to be sending any more. */
 const doubted = new Set<string>()
-/** What is known of attempts before the back end tells of them. */
+/** Facts about attempts that the back end hasn't listed yet. */
 const notes = new Map<string, { reason?: string; restored?: true }>()
 
 export const listSubmissionAttempts = (sessionId: string): Attempts => lists.read().get(sessionId) ?? none
 
 export const useSubmissionAttempts = (sessionId: string): Attempts => usePageValue(lists).get(sessionId) ?? none
 
-/** Whether this page is sending it. */
+/** Whether this page is sending the attempt. */
 export const isOwnAttempt = (id: string): boolean => ownAttempts.has(id)
 
 export const readSubmissionLedger = (sessionId: string): readonly string[] | undefined => ledgers.read().get(sessionId)
@@ -45,7 +45,10 @@ function setAttempts(sessionId: string, attempts: Attempts): void {
 export const findSubmissionAttempt = (sessionId: string, id: string | undefined): SubmissionAttempt | undefined =>
   listSubmissionAttempts(sessionId).find((attempt) => attempt.id === id)
 
-/** Null when the list is full. `retriedId`: the attempt that this one repeats, which stays until the back end has heard. */
+/**
+ * Creates an attempt; null when the session has too many. `retriedId` is the attempt that this one repeats; it stays
+ * until the back end has the new one.
+ */
 export function recordSubmissionAttempt(
   sessionId: string,
   text: string,
@@ -68,14 +71,14 @@ export function recordSubmissionAttempt(
   return attempt
 }
 
-/** Adds the attempt, or takes the place of the one with its id. */
+/** Adds an attempt, or replaces the one with the same id. */
 export function putSubmissionAttempt(sessionId: string, attempt: SubmissionAttempt): void {
   const listed = listSubmissionAttempts(sessionId)
   const place = listed.findIndex(({ id }) => id === attempt.id)
   setAttempts(sessionId, place === -1 ? [...listed, attempt] : listed.with(place, attempt))
 }
 
-/** Changes an attempt. What is not listed yet hears of it as soon as it is. */
+/** Changes an attempt. When it isn't listed yet, the change is applied as soon as it is. */
 export function noteSubmissionAttempt(
   sessionId: string,
   id: string,
@@ -89,7 +92,7 @@ export function noteSubmissionAttempt(
   else notes.set(id, { ...notes.get(id), ...note })
 }
 
-/** The fate of the attempt is known, or the person has done with it. */
+/** Removes an attempt whose outcome is known, or that the person has dismissed. */
 export function settleSubmissionAttempt(sessionId: string, id: string): void {
   ownAttempts.delete(id)
   doubted.delete(id)
@@ -99,7 +102,7 @@ export function settleSubmissionAttempt(sessionId: string, id: string): void {
   if (kept.length < listed.length) setAttempts(sessionId, kept)
 }
 
-/** Takes over what the back end has of a session's attempts, and keeps those that it can't know yet. */
+/** Takes over the back end's list of a session's attempts, and keeps those that it can't have yet. */
 export function reconcileSubmissionAttempts(sessionId: string, stored: readonly ShownSubmissionAttempt[]): void {
   const before = listSubmissionAttempts(sessionId)
   const storedIds = new Set(stored.map(({ attemptId }) => attemptId))
@@ -145,7 +148,7 @@ function toSubmissionAttemptEntry(
   }
 }
 
-/** The attempt that is sent again with this draft. */
+/** The attempt whose content is in the draft, and that the next send repeats. */
 export function findAttemptForDraft(sessionId: string, draft: DraftContent): SubmissionAttempt | undefined {
   const filesOf = (files: readonly { name: string; mimeType: string }[]) =>
     JSON.stringify(files.map(({ name, mimeType }) => [name, mimeType]))

@@ -23,15 +23,15 @@ import { TerminalPromptingContext, type TerminalPrompting } from './use-terminal
 
 interface TerminalDeliveryStripProps {
   sessionId: string
-  /** `terminal`: above the terminal, for people who write there. */
+  /** Whether the strip stands above the composer, or above the terminal of somebody who writes there. */
   placement: 'terminal' | 'composer'
-  /** What stands there now. One that opens for a prompt that is taken back takes the focus by itself. */
+  /** The composer below, to focus it. A composer that is opened for a prompt takes the focus itself. */
   composer?: RefObject<PromptComposerHandle | null>
-  /** Something stands between the strip and the composer. */
+  /** Something else stands between the strip and the composer. */
   detached?: boolean
 }
 
-/** What became of the last prompt for the agent's program, and what the person can do about it. */
+/** Says what became of the last prompt for the agent's terminal, and offers what the person can do about it. */
 export function TerminalDeliveryStrip(props: TerminalDeliveryStripProps) {
   const { sessionId, placement, composer, detached = false } = props
   const prompting = use(TerminalPromptingContext)
@@ -45,7 +45,7 @@ export function TerminalDeliveryStrip(props: TerminalDeliveryStripProps) {
 interface DeliveryStripProps {
   prompting: TerminalPrompting
   className: string | undefined
-  /** The strip goes once its prompt stands in the composer. */
+  /** Focuses the composer, because the strip disappears when its prompt is back there. */
   writeOn: () => void
 }
 
@@ -177,7 +177,7 @@ function AttemptActions({ prompting, phase: { attempt }, replacement, writeOn }:
   )
 }
 
-/** The back end answers false when the prompt is not there any more, or can't go now. */
+/** Runs an action on the staged prompt. The back end answers false when that is gone, or can't be sent now. */
 function useDeliveryAction(
   title: 'chat.sendFailed.title' | 'chat.terminalMode.delivery.discardFailed',
   request: (client: BackendClient) => Promise<boolean>,
@@ -193,7 +193,7 @@ function useDeliveryAction(
 
 type Attempt = Parameters<typeof discardAttempt>[2] & Extract<TerminalDeliveryPhase, { kind: 'attempt' }>['attempt']
 
-/** The strip tells of a failure itself: a toast would lie over its buttons. */
+/** Sends the prompt in another session. The strip shows a failure itself, because a toast would cover its buttons. */
 function useSendInNewSession({ session, onOpenSession }: TerminalPrompting) {
   const [failure, setFailure] = useState<{ attemptId: string; message: string }>()
   const { isPending, startReplacementSession } = useReplacementSession(session, (id) =>

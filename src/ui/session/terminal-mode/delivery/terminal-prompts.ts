@@ -34,20 +34,20 @@ import {
 } from './submission-attempts.ts'
 
 export interface TerminalPromptsState {
-  /** From the start of a send until its files are uploaded. */
+  /** True from the start of a send until its files are uploaded. */
   isPreparing: boolean
-  /** The attempt that a staged prompt is becoming. */
+  /** The id of the attempt into which a staged prompt is being turned. */
   recoveringId: string | null
-  /** A staged prompt that was gone when the person wanted it back. */
+  /** The id of a staged prompt that was gone when the person wanted it back. */
   finishedDeliveryId: string | null
 }
 
 export interface TerminalPromptsView {
   session: SessionRecord
   comments: Omit<ReviewComments, 'takeOut'>
-  /** A composer shows without being opened for a prompt. */
+  /** The view shows a composer, even when none is opened for a prompt. */
   hasComposer: boolean
-  /** Files are on their way into the draft. */
+  /** Whether files are still being added to the draft. */
   isAttaching: () => boolean
 }
 
@@ -55,19 +55,19 @@ interface TerminalPromptsContext {
   client: Pick<BackendClient, 'agent' | 'app'>
   draft: PromptDraft
   uploader: AttachmentUploader
-  /** Resolves once the back end has the draft's text. */
+  /** Writes the draft to the back end; resolves when that has it. */
   flushDraft: (text: string) => Promise<void>
-  /** As the view stands now. */
+  /** The facts of the view as it last rendered. */
   view: () => TerminalPromptsView
 }
 
 const atRest: TerminalPromptsState = { isPreparing: false, recoveringId: null, finishedDeliveryId: null }
 
-/** What goes from one view's composer into the agent's program, and what comes back. */
+/** Sends prompts from a view's composer to the agent's terminal, and puts them back when that fails. */
 export class TerminalPrompts {
   readonly state = createPageValue(atRest)
   readonly #context: TerminalPromptsContext
-  /** The attempt that stands in the composer. */
+  /** The id of the attempt whose prompt is in the composer. */
   #carriedId: string | undefined
   #isMounted = false
 
@@ -84,15 +84,15 @@ export class TerminalPrompts {
     this.state.set({ ...this.state.read(), ...state })
   }
 
-  /** For words that stand in no composer yet. When they can't be sent, they go there. */
+  /** Sends dictated text that isn't in a composer. When that fails, the composer gets it. */
   async sendSpokenPrompt(text: string): Promise<void> {
     const { draft } = this.#context
     if (!(await this.sendTerminalPrompt(text, [], ''))) draft.setText(mergeTexts(draft.read().text, text))
   }
 
   /**
-   * Answers whether the prompt is stored, and no longer needed where it was written. `written` is the part of it that
-   * stands in the composer.
+   * Sends a prompt. Answers true when it is stored, so that it can be removed where it was written. `written` is the
+   * composer's part of the text.
    */
   async sendTerminalPrompt(
     whole: string,
@@ -154,7 +154,7 @@ export class TerminalPrompts {
     return isDispatched
   }
 
-  /** Nothing when it failed; the person was told why. */
+  /** Uploads the attachments; undefined when that failed, which the person was told. */
   async #upload(sessionId: string, attachments: readonly ComposerAttachment[]) {
     const { client, draft, uploader, view } = this.#context
     if (attachments.length === 0) return { attachments: [], updated: [] }
@@ -180,7 +180,7 @@ export class TerminalPrompts {
     if (attempt) this.#putIntoDraft(attempt)
   }
 
-  /** Cancels the staged prompt and answers it as an attempt; nothing when it is not to be had. */
+  /** Cancels the staged prompt and answers it as an attempt; undefined when it was gone. */
   async recoverStagedPrompt(): Promise<SubmissionAttempt | undefined> {
     const { client, view } = this.#context
     const { agent } = client
@@ -229,7 +229,7 @@ export class TerminalPrompts {
     }
   }
 
-  /** Does nothing for an attempt whose files are not in this page. */
+  /** Puts an attempt back into the composer. One whose files this page doesn't have is left alone. */
   restoreAttemptToComposer(attemptId: string): void {
     const attempt = findSubmissionAttempt(this.#context.view().session.id, attemptId)
     if (attempt && !attempt.attachmentSummaries?.length) this.#putIntoDraft(attempt)

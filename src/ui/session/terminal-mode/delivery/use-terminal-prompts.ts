@@ -31,10 +31,10 @@ export interface TerminalPrompting {
   onOpenSession?: ((session: SessionRecord) => void) | undefined
 }
 
-/** Of the view around. */
+/** The `TerminalPrompting` of the surrounding view. */
 export const TerminalPromptingContext = createContext<TerminalPrompting | null>(null)
 
-/** One per view of a session in a terminal. */
+/** Call it once for each view of a session in a terminal. */
 export function useTerminalPrompts(
   session: SessionRecord,
   { hold, items, release }: HeldReviewItems,
@@ -57,10 +57,13 @@ export function useTerminalPrompts(
   return useMemo(() => ({ session, draft, ...parts }), [session, draft, parts])
 }
 
-/** So long, another page may still be sending what it has stored. */
+/** Another page may still be sending a stored attempt for this long. */
 const othersSendMs = 15_000
 
-/** Keeps the session's attempts as the back end has them, and takes out of the draft what has arrived after all. */
+/**
+ * Keeps the session's attempts in sync with the back end, and removes prompts from the draft that have arrived after
+ * all.
+ */
 function useSubmissionRecovery(sessionId: string, draft: PromptDraft): void {
   const { agent, events } = useBackendClient()
   useEffect(() => {

@@ -8,11 +8,13 @@ import type { FileAccess } from '#ui/session/composer/attachments/file-access.ts
 export interface ClipboardPasteSource {
   host: Pick<HostBridge, 'bindingKind' | 'clipboard' | 'local'> | undefined
   access: FileAccess
-  /** Brings a file to the session's folder. */
+  /** Uploads a file for the session. */
   uploadFile: (file: File) => Promise<PromptAttachment>
 }
 
-/** The files that somebody has copied in the file manager, each with the work that attaches it; null when there are none. */
+/**
+ * The files that were copied in the file manager, each with the function that attaches it; null when there are none.
+ */
 export async function findCopiedFiles({
   host,
   access,

@@ -1,14 +1,14 @@
 export interface DictationFocus {
-  /** Answers whether a dictation was under way, which this has stopped. */
+  /** Stops a running dictation; answers false when there was none. */
   stopDictation: () => boolean
   clearError: () => void
   focusTerminal: () => void
   isVisible: () => boolean
-  /** Something else has a claim on the focus. */
+  /** Whether something else, such as a dialog, needs the focus. */
   isFocusHeld: () => boolean
 }
 
-/** Leads the keyboard back to the terminal after a dictation. */
+/** Returns the focus to the terminal after a dictation. */
 export function createDictationFocus({
   stopDictation,
   clearError,

@@ -3,23 +3,23 @@ export type ComposerAction =
   | { kind: 'insert' | 'send-text'; text: string }
 
 export interface TerminalDictation {
-  /** A command that was spoken. */
+  /** The spoken command, if the text is one. */
   command?: 'send' | 'cancel' | (string & {}) | undefined
-  /** More is still being heard. */
+  /** The dictation goes on, and more text will follow. */
   streaming: boolean
-  /** Another dictation has stopped this one: its text stays, and nothing is sent. */
+  /** Another dictation has stopped this one, so the text stays and isn't sent. */
   keepDraft: boolean
   text: string
-  /** The person wants the prompt sent when they stop speaking. */
+  /** The person's setting: send the prompt when the dictation stops. */
   submitOnStop: boolean
   canAutoSubmit: boolean
-  /** Text of an earlier dictation stands before it. */
+  /** The text before it was dictated too. */
   followsDictation: boolean
 }
 
 const normalise = (text: string) => text.replace(/\s+/g, ' ').trim()
 
-/** What to do, in order, with what was heard. */
+/** Decides what is done with dictated text, as a list of steps. */
 export function composerActionList({
   command,
   streaming,
@@ -41,17 +41,17 @@ export function composerActionList({
   return followsDictation ? [insert, { kind: 'submit' }] : [{ kind: 'send-text', text }]
 }
 
-/** What is done on the program's input line; the view does the rest itself. */
+/** A step on the program's input line. The view carries out the other steps itself. */
 export type InputLineAction = { kind: 'insert'; text: string } | { kind: 'submit' }
 
 export interface ComposerActionQueue {
   push(action: InputLineAction): void
-  /** While it is held, nothing begins. @uncalled */
+  /** While it is held, the queue starts no action. @uncalled */
   setHeld(isHeld: boolean): void
   clear(): void
 }
 
-/** Does one action after the other. When one is refused, those behind it would land in the wrong place. */
+/** Carries out steps one after another. When one is refused, the rest is dropped: it would land in the wrong place. */
 export function createComposerActionQueue({
   insert,
   submit,
@@ -59,7 +59,7 @@ export function createComposerActionQueue({
 }: {
   insert: (text: string) => Promise<boolean>
   submit: () => Promise<boolean>
-  /** Gets the text that has not reached the line. */
+  /** Gets the text that didn't reach the input line. */
   onRefused: (text: string) => void
 }): ComposerActionQueue {
   let queue: InputLineAction[] = []

@@ -18,12 +18,12 @@ import { composerActionList, createComposerActionQueue } from './dictation-plan.
 
 interface TerminalDictationProps {
   prompting: TerminalPrompting
-  /** The view with the terminal. */
+  /** The element of the view that holds the terminal. */
   root: RefObject<HTMLElement | null>
   focusTerminal: () => void
 }
 
-/** Types what a person says into the input line of the agent's program. */
+/** Types dictated text into the input line of the agent's program. */
 export function TerminalDictation({ prompting, root, focusTerminal }: TerminalDictationProps) {
   const t = useTranslation()
   const { agent } = useBackendClient()
@@ -101,7 +101,7 @@ export function TerminalDictation({ prompting, root, focusTerminal }: TerminalDi
   )
 }
 
-/** The key stops the dictation, and not the agent's turn. Afterwards, the keyboard is the terminal's again. */
+/** Makes Escape stop the dictation instead of the agent's turn, and then focuses the terminal. */
 function useEscapeEndsDictation(isHearing: boolean, focusTerminal: () => void): void {
   const focus = useLatest(focusTerminal)
   const controls = useMemo(

@@ -14,7 +14,7 @@ import {
 import type { UploadActivity } from '#ui/session/terminal/notices/terminal-upload-banner.tsx'
 import { findCopiedFiles } from './clipboard-paste.ts'
 
-/** Puts files on the input line of an agent's program: pasted, dropped, or copied in the file manager. */
+/** Attaches pasted, dropped or copied files to the input line of an agent's program. */
 export function useTerminalFiles(sessionId: string, uploader: AttachmentUploader) {
   const { agent } = useBackendClient()
   const [activity, setActivity] = useState<UploadActivity | null>(null)
@@ -23,7 +23,7 @@ export function useTerminalFiles(sessionId: string, uploader: AttachmentUploader
     let attaching = 0
     let last = Promise.resolve()
 
-    /** One after another: on the input line, the files of several would stand among each other. */
+    /** Attaches files one after another, because text for several at once would be mixed on the input line. */
     function attach(jobs: readonly ClipboardFileJob[]): void {
       attaching += 1
       last = last.then(() => attachNow(jobs)).finally(() => (attaching -= 1))
@@ -63,11 +63,11 @@ export function useTerminalFiles(sessionId: string, uploader: AttachmentUploader
       dropFiles: (files: readonly File[]): void => {
         if (files.length > 0) attach(toJobs(files))
       },
-      /** A key that is held pastes again and again. */
+      /** Attaches pictures. A held key pastes again and again, so a paste during another one is ignored. */
       pasteImages: (images: readonly File[]): void => {
         if (attaching === 0) attach(toJobs(images))
       },
-      /** Answers whether it took the paste. */
+      /** Attaches copied files; answers false when there are none, so that the text is pasted. */
       pasteClipboardFilesToTerminal: async (): Promise<boolean> => {
         if (attaching > 0) return true
         // Reading them takes Windows a second or two, in which an impatient person pastes again.

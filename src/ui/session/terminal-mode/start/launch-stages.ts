@@ -10,5 +10,5 @@ export interface LaunchStageFacts {
   launch: PendingLaunchInfo
 }
 
-/** Draws how far the launch of a task is, in the place of a terminal that it opens. Null where no task is launched. */
+/** Draws the progress of a task's launch in place of the terminal that it opens. Null in views outside of a launch. */
 export const LaunchStagesContext = createContext<((facts: LaunchStageFacts) => ReactNode) | null>(null)

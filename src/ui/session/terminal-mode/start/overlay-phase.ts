@@ -1,36 +1,36 @@
 import type { TerminalPhase } from './start-phase.ts'
 
-/** What covers a terminal while its program is on its way. */
+/** The panel that covers a terminal while its program starts. */
 export interface TerminalOverlayPhase {
   kind: TerminalPhase
-  /** The terminal that the new one takes the place of. */
+  /** The id of the terminal that is being replaced. */
   staleTerminalId?: string | undefined
 }
 
 export interface TerminalStartFacts {
-  /** A restart or a switch of the account runs. */
+  /** A restart or a change of account is running. */
   restarting: boolean
   switchingAccount: boolean
-  /** What an action has announced. */
+  /** The phase that an action has announced. */
   intent: { kind: TerminalPhase; replacing?: string | undefined } | null
-  /** The view is the one that the person works in. */
+  /** The person works in this view. */
   active: boolean
   /** The session's agent is being started. */
   spawning: boolean
-  /** The page knows the terminals, and among them the session's. */
+  /** The page has read the list of terminals, and the session's is in it. */
   terminalsLoaded: boolean
   terminalKnown: boolean
   terminalId: string | undefined
-  /** The session goes on with an earlier conversation. */
+  /** The session continues an earlier conversation. */
   resumes: boolean
   terminalExited: boolean
   /** The terminal has shown something. */
   drawn: boolean
-  /** The panel has stood there long enough. */
+  /** The panel has been shown for the longest allowed time. */
   backstopElapsed: boolean
 }
 
-/** Which panel covers the terminal now; `current` is the one that does so already. */
+/** Decides which panel covers the terminal; `current` is the one that does now. */
 export function terminalOverlayPhase(
   current: TerminalOverlayPhase | null,
   facts: TerminalStartFacts,

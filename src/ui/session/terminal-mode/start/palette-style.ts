@@ -6,7 +6,7 @@ import { useTheme } from '#ui/shell/theme/apply/theme-provider.tsx'
 
 const shownPalette = createPageValue<ITheme | null>(null)
 
-/** The colours of terminals as style variables, for what stands in or around one. */
+/** The terminal colours as CSS variables, for elements in or around a terminal. */
 export function useTerminalPaletteStyle(enabled: boolean): CSSProperties | undefined {
   const theme = useTheme()
   const palette = usePageValue(shownPalette)

@@ -3,7 +3,7 @@ import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import type { linkPhase } from '#ui/session/view/status/session-facts.ts'
 import styles from './start.module.css'
 
-/** Covers the whole view while Orvane finds the session's agent again, and takes in what it said meanwhile. */
+/** Covers the view while Orvane reconnects to the session's agent and reads what it said meanwhile. */
 export function SessionReconnectOverlay({ phase }: { phase: NonNullable<ReturnType<typeof linkPhase>> }) {
   const t = useTranslation()
   return (

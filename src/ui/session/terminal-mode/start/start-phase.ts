@@ -3,16 +3,16 @@ import { ListenerSet } from '#ui/foundation/client/event-hub.ts'
 
 export type TerminalPhase = 'starting' | 'resuming' | 'restarting' | 'switching'
 
-/** An agent that takes longer to come back has something to show in its terminal. */
+/** After this time, `resuming` ends by itself: an agent that takes longer has something to show in its terminal. */
 export const resumingLimitMs = 60_000
 
 const phases = new Map<string, TerminalPhase>()
-/** By which resumption `resuming` was set. */
+/** The token of the resumption that set `resuming`, by session. */
 const tokens = new Map<string, string>()
 const startTimes = new Map<string, number>()
 const changes = new ListenerSet<void>()
 
-/** Says how far the terminal of a session's agent is on its way. Null: it is there, or nobody starts it. */
+/** Sets how far the start of a session's terminal is; null when the terminal is there, or isn't being started. */
 export function setTerminalPhase(sessionId: string, phase: TerminalPhase | null, token?: string): void {
   const held = tokens.get(sessionId)
   const keepsToken = phase === 'resuming' && token !== undefined

@@ -21,7 +21,7 @@ export function TerminalStartPanel({ session, kind, terminalKnown, className }: 
   const t = useTranslation()
   const drawLaunchStages = use(LaunchStagesContext)
   const launch = usePendingLaunchInfo(session.taskId ?? '')
-  /** A launch that has come as far as its terminal is over for this panel. */
+  /** The task's launch has opened the terminal, so this panel no longer shows the launch's progress. */
   const [hadTerminal, setHadTerminal] = useState(terminalKnown)
   if (terminalKnown && !hadTerminal) setHadTerminal(true)
 

@@ -6,7 +6,7 @@ import { isAtRest } from '#ui/session/view/cards/facts-of-session.ts'
 import { terminalOverlayPhase, type TerminalOverlayPhase } from './overlay-phase.ts'
 import { setTerminalPhase, useTerminalPhase } from './start-phase.ts'
 
-/** A program that draws nothing is there all the same. */
+/** The panel disappears after this time even when the program has drawn nothing. */
 const backstopMs = 8000
 
 interface TerminalPresence {
@@ -59,7 +59,7 @@ export function useTerminalOverlay(
   return { phase, onDrawn: () => setDrawnId(terminalId) }
 }
 
-/** The restart or switch that runs for the session. */
+/** The running restart or change of account of a session. */
 function useReplacement(sessionId: string): TerminalReplacement | null {
   const [replacement, setReplacement] = useState<TerminalReplacement | null>(null)
   useEffect(
@@ -75,7 +75,7 @@ function useReplacement(sessionId: string): TerminalReplacement | null {
   return replacement
 }
 
-/** A session that is brought back from the archive says so until its program is there. */
+/** Sets the phase `resuming` for a session that is restored from the archive, until its program runs. */
 function useResumingPhase(sessionId: string): void {
   const resume = useResumeState(sessionId)
   const token = resume?.phase === 'resuming' ? `as ${resume.account}` : resume?.phase

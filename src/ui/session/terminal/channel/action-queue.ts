@@ -1,9 +1,12 @@
 import type { TerminalAction } from '#common/terminal/actions.ts'
 
-/** `typedChars`: how much of an input a person typed. */
+/** An action that waits to be sent. `typedChars` is how many of its characters a person typed. */
 export type QueuedAction = { action: TerminalAction; typedChars: number }
 
-/** What waits to be sent. Neighbours of one kind become one: text is joined, and of several sizes the last one counts. */
+/**
+ * The actions that wait to be sent. Neighbours of the same kind are merged: texts are joined, and of several sizes the
+ * last one is kept.
+ */
 export class ActionQueue {
   #items: QueuedAction[] = []
 
@@ -31,7 +34,7 @@ export class ActionQueue {
     else this.#items.push({ action, typedChars: 0 })
   }
 
-  /** The next action, or the beginning of one that is longer than `maxUnits`. */
+  /** Removes and answers the next action, or the beginning of one that is longer than `maxUnits`. */
   take(maxUnits = Infinity): QueuedAction | undefined {
     const [first] = this.#items
     if (first?.action.kind !== 'input' || first.action.data.length <= maxUnits) return this.#items.shift()
@@ -45,7 +48,7 @@ export class ActionQueue {
     return { action: { kind: 'input', data: data.slice(0, end) }, typedChars }
   }
 
-  /** Leaves the last size: it is still the one that the terminal should have. */
+  /** Drops all input, but keeps the last size: the terminal still needs it. */
   dropInput(): { typedChars: number } {
     const { typedChars } = this
     const size = this.#items.findLast(({ action }) => action.kind === 'resize')

@@ -1,6 +1,6 @@
 import type { TerminalActionReceipt, TerminalReceiptCode } from '#common/terminal/actions.ts'
 
-/** Input that did not reach the terminal, or perhaps did not. `chars` counts what a person typed of it. */
+/** Input that didn't reach the terminal, or may not have. `chars` counts the characters that a person typed. */
 export type DroppedTerminalInput =
   | { origin: 'view'; cause: string; chars: number }
   | { origin: 'held'; cause: 'overflow' | 'stale' | 'not-sent'; chars: number }
@@ -12,12 +12,12 @@ export interface DroppedByChannel {
   status?: TerminalActionReceipt['status']
   code?: TerminalReceiptCode
   seq?: number
-  /** Why nobody asks any more. */
+  /** Why the channel has stopped asking what became of the input. */
   giveUp?: string
   chars: number
 }
 
-/** `delivery-unknown`: it may have arrived. */
+/** `delivery-unknown`: the input may have arrived. */
 export type DroppedInputReason = 'not-sent' | 'delivery-unknown' | 'stale' | 'backpressure'
 
 export function reasonOf(dropped: DroppedTerminalInput): DroppedInputReason {
@@ -26,7 +26,7 @@ export function reasonOf(dropped: DroppedTerminalInput): DroppedInputReason {
   return dropped.cause === 'overflow' ? 'backpressure' : dropped.cause
 }
 
-/** For the log. */
+/** Describes dropped input for the log. */
 export function describeDroppedInput(dropped: DroppedTerminalInput): string {
   switch (dropped.origin) {
     case 'view':

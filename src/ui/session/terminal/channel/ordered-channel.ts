@@ -7,26 +7,31 @@ import type { DroppedByChannel } from './dropped-input.ts'
 import { ActionQueue, type QueuedAction } from './action-queue.ts'
 import type { ChannelStatus, SuspendReason, TerminalChannel, TerminalChannelOptions } from './terminal-channel.ts'
 
-/** Fewer than the client can wait for, which other terminals of the page need too. */
+/**
+ * The most unanswered requests of one terminal. It is below the client's limit, which all terminals of the page share.
+ */
 const maxInFlight = 32
-/** A long paste leaves in parts of this length. */
+/** The most characters in one request. A long paste is sent in several. */
 const maxActionUnits = 64 * 1024
-/** Of what is typed while nothing can be sent. */
+/** The most characters that are kept while nothing can be sent. */
 const maxHeldUnits = 4 * 1024 * 1024
-/** Whoever types a line to its end without looking up shall not have its second half run. */
+/**
+ * How long typing must have paused before input is sent again after a loss. Otherwise the second half of a line that is
+ * being typed would be run as a command.
+ */
 const pauseMs = 250
 const askAgainMs = { first: 50, most: 2000 }
 
 interface SentAction extends Pick<QueuedAction, 'typedChars'> {
   request: TerminalActionRequest
-  /** Its answer was lost, or is still to come. */
+  /** The answer was lost, or is still to come. */
   isUnsure: boolean
 }
 
 /**
- * Types everything once and in order, over any connection. Each action has its number and keeps it: when an answer is
- * lost the back end is asked what became of the action, and only one that never arrived is sent again. After an action
- * that was refused, what stood behind it is dropped, so that the end of a line never runs without its start.
+ * Sends input to a terminal exactly once and in order, over any connection. Each action keeps its number. When an
+ * answer is lost, the back end is asked what became of the action, and only one that never arrived is sent again. When
+ * an action is refused, those behind it are dropped, so that the end of a line never runs without its beginning.
  */
 export class OrderedTerminalChannel implements TerminalChannel {
   readonly #client: BackendClient
@@ -34,10 +39,10 @@ export class OrderedTerminalChannel implements TerminalChannel {
   #binding: TerminalViewBinding
   #nextSeq = 1
   readonly #queue = new ActionQueue()
-  /** In the order of their numbers. */
+  /** The unanswered actions by number, in ascending order. */
   #sent = new Map<number, SentAction>()
   #held: SuspendReason | null = null
-  /** The first action that was not applied, with the typed characters that went down with it. */
+  /** The first action that was refused, and how many typed characters were lost with it. */
   #refusal: { receipt: TerminalActionReceipt; chars: number } | null = null
   #isAsking = false
   #askTimer: ReturnType<typeof setTimeout> | undefined
@@ -109,7 +114,7 @@ export class OrderedTerminalChannel implements TerminalChannel {
     this.#pump()
   }
 
-  /** Tells what has not arrived by now. */
+  /** Ends the channel, and reports what hasn't arrived by now. */
   dispose(): void {
     if (this.#isDisposed) return
     this.#abandon('view-left')
@@ -166,7 +171,7 @@ export class OrderedTerminalChannel implements TerminalChannel {
     this.#pump()
   }
 
-  /** Asks for the oldest doubtful action first: what became of it decides about those behind it. */
+  /** Asks what became of unanswered actions, the oldest first: its outcome decides about those behind it. */
   #settleDoubts() {
     const doubtful = this.#sent.values().find((action) => action.isUnsure)
     if (this.#isAsking || this.#isDisposed || this.#held === 'offline') return
@@ -190,7 +195,7 @@ export class OrderedTerminalChannel implements TerminalChannel {
     this.#pump()
   }
 
-  /** Has the back end take new actions, once nothing is left of the line that was cut off. */
+  /** Lets the back end accept actions again after a refusal, once the rest of the interrupted line is dropped. */
   async #reopen() {
     const { producerId } = this.#binding
     if (this.#isAsking || this.#held === 'offline') return
@@ -227,7 +232,7 @@ export class OrderedTerminalChannel implements TerminalChannel {
     this.#askDelayMs = Math.min(this.#askDelayMs * 2, askAgainMs.most)
   }
 
-  /** Nobody will hear any more what became of the actions that are under way. */
+  /** Stops asking for the outcome of unanswered actions, and reports them as unknown. */
   #abandon(giveUp: string) {
     const lost = [...this.#sent.values()].reduce((sum, { typedChars }) => sum + typedChars, this.#refusal?.chars ?? 0)
     const wasInterrupted = this.#sent.size > 0 || this.#refusal !== null

@@ -4,10 +4,13 @@ import { logFailure } from '#ui/foundation/diagnostics/page-log.ts'
 import { ActionQueue } from './action-queue.ts'
 import type { TerminalChannel } from './terminal-channel.ts'
 
-/** After this the next item goes out, whether or not the last one was answered. */
+/** The next item is sent after this time, even when the last one wasn't answered. */
 const maxWaitMs = 5000
 
-/** For terminals that take no ordered actions: one request after another, without a proof that each arrived. */
+/**
+ * Sends input to terminals that don't support ordered actions: one request after another, without a proof that each has
+ * arrived.
+ */
 export class PlainTerminalChannel implements TerminalChannel {
   readonly #terminal: BackendClient['terminal']
   readonly #terminalId: string
@@ -51,7 +54,7 @@ export class PlainTerminalChannel implements TerminalChannel {
     this.#queue.clear()
   }
 
-  /** What is written in one go leaves together. */
+  /** Sends what was written in the same task as one request. */
   #schedule() {
     if (this.#isScheduled || this.#isDraining) return
     this.#isScheduled = true

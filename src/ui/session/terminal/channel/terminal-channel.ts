@@ -4,30 +4,30 @@ import type { DroppedTerminalInput } from './dropped-input.ts'
 import { OrderedTerminalChannel } from './ordered-channel.ts'
 import { PlainTerminalChannel } from './plain-channel.ts'
 
-/** Carries what a view types into its terminal, and the sizes that it gives it, in the order in which they came. */
+/** Sends a view's input and sizes to its terminal, in the order in which they came. */
 export interface TerminalChannel {
-  /** `typed` is false for what the terminal answers by itself. */
+  /** `typed` is false for the terminal's own answers to its program. */
   writeInput(text: string, typed?: boolean): void
   resize(cols: number, rows: number): void
-  /** Keeps what was typed until `resume`; what the terminal answers by itself is dropped meanwhile. */
+  /** Keeps typed input back until `resume`. The terminal's own answers are dropped meanwhile. */
   suspend(reason: SuspendReason): void
-  /** Resolves when sending may go on. */
+  /** Resolves when input can be sent again. */
   resume(): Promise<void>
-  /** Resolves when everything that was written has its answer. */
+  /** Resolves when all input is answered. */
   drain(): Promise<void>
   /** How many typed characters have not been sent. */
   pendingInput(): number
-  /** Forgets what was not sent; answers how many typed characters that were. */
+  /** Drops the unsent input; answers how many typed characters that were. */
   discard(): number
-  /** The view was attached again, perhaps as another one. */
+  /** The view was attached again, perhaps under another id. */
   rebind(binding: TerminalViewBinding): void
   dispose(): void
 }
 
-/** `passive`: another view controls the terminal. `offline`: the back end is out of reach. */
+/** `passive`: another view controls the terminal. `offline`: the back end can't be reached. */
 export type SuspendReason = 'passive' | 'offline'
 
-/** `unsure`: nobody knows yet whether the last of it arrived. */
+/** `unsure`: it isn't known yet whether the last input has arrived. */
 export type ChannelStatus = 'open' | 'held' | 'unsure'
 
 export interface TerminalChannelOptions {
@@ -36,7 +36,7 @@ export interface TerminalChannelOptions {
   onInputDropped: (dropped: DroppedTerminalInput) => void
 }
 
-/** Answers the kind of channel that the view's terminal takes. */
+/** Creates the kind of channel that the terminal supports. */
 export function createTerminalChannel(
   client: BackendClient,
   terminalId: string,

@@ -1,14 +1,14 @@
 export interface KeyCapTiming {
-  /** Until a held key is pressed again, and then each time. */
+  /** The time until a held key repeats. */
   repeatDelayMs: number
   repeatIntervalMs: number
-  /** Until a held key offers its other meaning. */
+  /** The time until a held key offers its alternate. */
   holdArmMs: number
-  /** A finger never lies quite still. */
+  /** How far a finger may move during a hold: it never lies quite still. */
   holdSlopPx: number
-  /** How far up a swipe goes that means the other one. */
+  /** How far up a swipe has to go to type the alternate. */
   swipePx: number
-  /** Farther than this the person has thought better of it. */
+  /** Beyond this distance the press is cancelled. */
   cancelPx: number
 }
 
@@ -23,7 +23,7 @@ export const keyCapTiming: KeyCapTiming = {
 
 export interface KeyCapActions {
   primary(isFirst: boolean): void
-  /** Whether letting go now would run `alternate`. */
+  /** Called when lifting the finger would type the alternate, or no longer would. */
   armed(isArmed: boolean): void
   alternate(): void
 }
@@ -38,12 +38,12 @@ interface KeyCapGestureOptions {
   start: { x: number; y: number }
   mode: 'repeat' | 'hold'
   actions: KeyCapActions
-  /** Answers what calls the timer off. */
+  /** Starts a timer; answers a function that cancels it. */
   setTimer: (run: () => void, ms: number) => () => void
   timing?: KeyCapTiming
 }
 
-/** Follows one press of an on-screen key: a tap, a hold, or a swipe up. */
+/** Recognises what a press of an on-screen key is: a tap, a hold or a swipe up. */
 export function createKeyCapGesture({
   start,
   mode,

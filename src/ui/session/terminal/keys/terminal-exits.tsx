@@ -6,8 +6,8 @@ import { focusBeside } from '#ui/components/primitives/layers/focusable.ts'
 import { findNextRegion } from '#ui/shell/panels/panel-focus.ts'
 
 /**
- * A program has Tab to itself, and nobody without a pointer would get out of its terminal. The keys that lead to the page's
- * next area do it where there is none.
+ * Lets people without a pointer leave a terminal, in which Tab belongs to the program. It handles the keys that lead to
+ * the page's next area, where there is no next area.
  */
 export function TerminalExits() {
   useExit('region-cycle-next', 1)

@@ -30,16 +30,16 @@ const setTimer = (run: () => void, ms: number) => {
   return () => clearTimeout(timer)
 }
 
-/** The terminal keeps the focus, and with it the phone's keyboard. */
+/** Keeps the focus in the terminal, so that the phone's keyboard stays open. */
 const keepFocus = (event: { preventDefault(): void }) => event.preventDefault()
 
 interface TerminalKeyCapsProps {
   terminal: Terminal
-  /** Changes the next text that is typed. */
+  /** Sets a function that changes the next typed text; null removes it. */
   setInputFilter: (filter: ((text: string) => string) | null) => void
 }
 
-/** The keys that a touch screen's keyboard lacks. */
+/** Shows keys that a touch screen's keyboard lacks. */
 export function TerminalKeyCaps(props: TerminalKeyCapsProps) {
   const isTouch = useSyncExternalStore(watchTouchScreen, () => touchScreen.matches)
   const isShown = usePageValue(areKeysShown)
@@ -110,8 +110,9 @@ function KeyRow({ terminal, setInputFilter }: TerminalKeyCapsProps) {
 }
 
 /**
- * Phones' keyboards hold a word back until it is over. The answer sends it at once: an Escape that overtook it would have an
- * editor take it for commands. While `isLetterAwaited`, the first letter of a word is sent without being asked for.
+ * Answers a function that sends the word that is being composed at once. Phone keyboards hold a word back until it is
+ * complete; an Escape that overtook it would make an editor read it as commands. While `isLetterAwaited`, the first
+ * letter of a word is sent by itself.
  */
 function useComposedWord(terminal: Terminal, isLetterAwaited: boolean): () => void {
   const word = useRef('')

@@ -4,20 +4,20 @@ import type { PlainMessageKey } from '#contract/messages/english.ts'
 export interface TerminalKey {
   id: string
   label: PlainMessageKey
-  /** Drawn in place of the label. */
+  /** Drawn instead of the label. */
   symbol?: string
   mode: 'repeat' | 'hold'
   /** What a hold or a swipe up types. */
   alternate: { symbol: string; text: string }
-  /** Nothing for Ctrl, which changes the next key. */
+  /** The text that the key types; missing for Ctrl, which changes the next key. */
   text?: (terminal: Pick<Terminal, 'modes'>) => string
 }
 
-/** Programs may ask for another form of the arrow keys. */
+/** The escape sequence of an arrow key, in the form that the program has asked for. */
 const arrow = (letter: string) => (terminal: Pick<Terminal, 'modes'>) =>
   `\x1b${terminal.modes.applicationCursorKeysMode ? 'O' : '['}${letter}`
 
-/** What phones' keyboards lack, and programs in terminals can't do without. */
+/** Keys that phone keyboards lack and that terminal programs need. */
 export const terminalKeys: readonly TerminalKey[] = [
   {
     id: 'escape',
@@ -70,7 +70,7 @@ export const terminalKeys: readonly TerminalKey[] = [
   },
 ]
 
-/** The control character of a key that was typed after Ctrl; the text itself when there is none. */
+/** The control character for a key that was typed after Ctrl, or the text itself when there is none. */
 export function withControl(text: string): string {
   if (/^[a-z@[\\\]^_ ]$/i.test(text)) return String.fromCharCode(text.toUpperCase().charCodeAt(0) & 0x1f)
   return text === '?' ? '\x7f' : text

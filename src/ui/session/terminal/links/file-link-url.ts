@@ -4,7 +4,7 @@ export interface FileTarget {
   column?: number
 }
 
-/** Editors that open `SCHEME://file/PATH:LINE:COLUMN`. */
+/** URL schemes of editors that open `SCHEME://file/PATH:LINE:COLUMN`. */
 export const editorLinkSchemes = [
   'vscode',
   'vscode-insiders',
@@ -16,7 +16,7 @@ export const editorLinkSchemes = [
   'subl',
 ] as const
 
-/** The file that a link names: one of an editor, or a plain `file:` address. Null for every other link. */
+/** The file that an editor link or a `file:` URL names; null for any other link. */
 export function parseFileLinkUrl(text: string): FileTarget | null {
   // Programs put the name of their computer before the path.
   const direct = /^file:\/\/[^/]*(\/.+)$/i.exec(text)?.[1]
@@ -33,7 +33,7 @@ export function parseFileLinkUrl(text: string): FileTarget | null {
   return { path, ...(line && { line: Number(line) }), ...(column && { column: Number(column) }) }
 }
 
-/** Empty when the address is malformed. A drive letter needs no slash before it. */
+/** Decodes a URL's path; empty when it is malformed. The slash before a drive letter is removed. */
 function decodePath(encoded: string): string {
   try {
     return decodeURIComponent(encoded).replace(/^\/(?=[a-z]:)/i, '')

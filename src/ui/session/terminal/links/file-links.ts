@@ -16,10 +16,10 @@ interface Named {
   candidates: Pick<PathCandidate, 'path' | 'line' | 'column'>[]
 }
 
-/** Rows above may begin a path that ends here. */
+/** How many rows above are read too, because a path may begin there. */
 const linesAbove = 4
 
-/** The files that a row names, or a part of whose names stands there. The row counts from 1. */
+/** The links to files on a row, also to those whose path continues on other rows. Rows count from 1. */
 export async function findFileLinks(terminal: Terminal, row: number, probe: ProbePaths): Promise<FileLink[]> {
   const named: Named[] = []
   for (let top = row - 1, above = 0; top >= 0 && above <= linesAbove; above++) {
@@ -70,7 +70,7 @@ function namedFiles(terminal: Terminal, line: LogicalLine): Named[] {
   return [...quoted.map(({ named }) => named), ...words]
 }
 
-/** Names with spaces stand between quotes, perhaps over several rows. */
+/** Finds paths with spaces, which stand in quotes and may span several rows. */
 function findQuoted(terminal: Terminal, line: LogicalLine): { start: number; end: number; named: Named }[] {
   const { text } = line
   const whole = [...text.matchAll(/"((?:\/|~\/|[a-z]:|\\\\)[^"]+)"/gi)].map(({ 0: match, 1: path, index }) => ({

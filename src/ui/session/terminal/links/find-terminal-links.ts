@@ -2,9 +2,9 @@ import { editorLinkSchemes } from './file-link-url.ts'
 
 export interface LinkMatch {
   text: string
-  /** Where it begins in the line. */
+  /** The position in the line. */
   index: number
-  /** An address that the end of the line has cut off. */
+  /** The address reaches the end of the line, so it may be cut off. */
   partial?: true
 }
 
@@ -17,7 +17,7 @@ const schemes = ['https?', 'file', ...editorLinkSchemes].join('|')
 const webAddress = new RegExp(String.raw`(?<![\w+.-])(?:(?:${schemes})://|mailto:)[^\s<>"'\`|\\^{}]+`, 'gi')
 const unfinishedAddress = /(?<![\w+.-])https?:(?:\/\/?)?$/i
 
-/** What stands behind an address in a sentence, or closes a bracket around it. */
+/** Removes punctuation and closing brackets that belong to the sentence around an address. */
 function withoutTrail(address: string): string {
   const text = address.replace(/[.,;:!?*_~]+$/, '')
   const isClosedTooOften = (open: string, close: string) =>
@@ -27,7 +27,7 @@ function withoutTrail(address: string): string {
 
 const overlap = (one: TextSpan, other: TextSpan) => one.start < other.end && other.start < one.end
 
-/** The addresses in a line, with what else `findMore` finds beside them. */
+/** Finds the addresses in a line, and adds the links that `findMore` finds. */
 export function findTerminalLinks(
   line: string,
   findMore?: (line: string) => readonly TextSpan[],

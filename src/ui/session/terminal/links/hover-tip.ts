@@ -2,13 +2,13 @@ import styles from './hover-tip.module.css'
 
 let tip: HTMLElement | undefined
 
-/** How far the tip stands from the pointer, and from it when it has to go to the other side. */
+/** The tip's distance from the pointer, and the distance when it has to stand on the other side. */
 const offset = { right: 12, below: 16, flipped: 4 }
 
 export interface LinkTipTexts {
-  /** How to follow the link now. */
+  /** Says how to open the link. */
   hint: string
-  /** Where it leads, when its text doesn't say so. */
+  /** The link's address, when its text doesn't show it. */
   address?: string
 }
 

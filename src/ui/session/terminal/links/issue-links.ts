@@ -2,15 +2,15 @@ import type { ILink, ILinkProvider } from '@xterm/xterm'
 import type { LinkResource, TaskResourceRecord } from '#common/tasks/task-resources.ts'
 import { rangeTouchesRow, type LogicalLine } from './logical-line.ts'
 
-/** The pull requests and issues that `#12` may mean, by number. */
+/** The task's pull requests and issues by number, for references such as `#12`. */
 export type IssueLinkMap = ReadonlyMap<string, LinkResource>
 
 const noLinks: IssueLinkMap = new Map()
-/** Pages on which a pull request is still to be made. */
+/** Whether an address is a page for creating a pull request, which has no number yet. */
 const isUnmade = (url: string) => /\/(?:compare|pull\/new|merge_requests\/new|pull-requests\/new)\b/.test(url)
 const numberOf = ({ identifier }: LinkResource) => /(?:^|#)(\d+)$/.exec(identifier ?? '')?.[1]
 
-/** A number that two items of a task share means neither. */
+/** Makes the map. A number that two items of the task share is left out. */
 export function buildIssueLinkMap(
   resources: readonly TaskResourceRecord[] | undefined,
   repoId: string | null,
@@ -34,17 +34,17 @@ export function buildIssueLinkMap(
 }
 
 interface IssueRefOptions {
-  /** The line of a row, which counts from 0. */
+  /** Reads the line that contains a row. Rows count from 0. */
   readLine: (row: number) => LogicalLine | null
   links: () => IssueLinkMap
   activate: (resource: LinkResource, event: MouseEvent) => void
   hover: (event: MouseEvent, resource: LinkResource) => void
   leave: () => void
-  /** Whether this click follows links. */
+  /** Whether this click opens links. */
   gate: (event: MouseEvent) => boolean
 }
 
-/** Turns `#12` into a link to what the task knows under that number. */
+/** Links references such as `#12` to the task's pull request or issue with that number. */
 export class IssueRefLinkProvider implements ILinkProvider {
   readonly #options: IssueRefOptions
 
@@ -52,7 +52,7 @@ export class IssueRefLinkProvider implements ILinkProvider {
     this.#options = options
   }
 
-  /** The row counts from 1. */
+  /** The links on a row. Rows count from 1. */
   resolvedLinks(row: number): { range: ILink['range']; resource: LinkResource }[] {
     const links = this.#options.links()
     const line = links.size > 0 ? this.#options.readLine(row - 1) : null

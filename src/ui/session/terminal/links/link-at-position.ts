@@ -6,7 +6,7 @@ import type { ResolvedFile } from './link-handler.ts'
 import { rangeHolds } from './logical-line.ts'
 
 export interface LinksOfRow {
-  /** Links that the program in the terminal has marked as such. */
+  /** The hyperlinks that the program has set on the row. */
   hyperlinks: readonly WidgetHyperlink[]
   addresses: readonly { range: IBufferRange; text: string }[]
   files: readonly FileLink[]
@@ -24,7 +24,10 @@ export interface LinkHere {
   open: () => void
 }
 
-/** The link at a place of the buffer, where several may lie over each other. */
+/**
+ * The link at a position of the buffer. Where several overlap, hyperlinks and addresses come first, then files, then
+ * pull requests and issues.
+ */
 export async function linkAtPosition(
   position: { x: number; y: number },
   { hyperlinks, addresses, files, issues }: LinksOfRow,

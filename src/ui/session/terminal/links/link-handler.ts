@@ -6,13 +6,13 @@ import type { TextSpan } from './find-terminal-links.ts'
 import { parseFileLinkUrl, type FileTarget } from './file-link-url.ts'
 import type { ProbePaths } from './path-probes.ts'
 
-/** A file that is there. */
+/** A file that exists. */
 export interface ResolvedFile extends FileTarget {
   kind: string
 }
 
 export interface AppLinkHandling {
-  /** What a link of ours leads to; null for every other one. */
+  /** The target of a link to something in Orvane; null for every other link. */
   ownTarget: (text: string) => { url: string } | null
   open: (url: string) => void
   find: (text: string) => readonly TextSpan[]
@@ -32,7 +32,7 @@ export interface TerminalLinkActions {
   openFile?: (event: MouseEvent, file: ResolvedFile) => void
   showFile?: (event: MouseEvent, file: ResolvedFile) => void
   appLinks?: AppLinkHandling
-  /** Null when this click follows no links. */
+  /** Null when this click opens no links. */
   gate: (event: MouseEvent) => unknown
   onFollow: (event: MouseEvent) => void
 }
@@ -42,13 +42,13 @@ export interface TerminalLinkHandler {
   hover: (event: MouseEvent, text: string) => void
   leave: () => void
   findOrvaneLinks: AppLinkHandling['find']
-  /** Answers what opens a link; null for one that leads nowhere. */
+  /** Answers a function that opens the link; null for a link that leads nowhere. */
   opener: (text: string, openFile: (file: ResolvedFile) => void) => Promise<(() => void) | null>
 }
 
 /**
- * Follows the links of a terminal. Only web and mail addresses leave the application: a program could print any other
- * one, and it would start something on the person's computer.
+ * Opens the links of a terminal. Only web and mail addresses are passed to other applications: a program can print any
+ * address, and others could start something on the person's computer.
  */
 export function createTerminalLinkHandler({
   showAddress,
@@ -61,7 +61,7 @@ export function createTerminalLinkHandler({
   gate,
   onFollow,
 }: TerminalLinkActions): TerminalLinkHandler {
-  /** Changes with each move of the pointer, so that a late answer about a file shows nothing. */
+  /** Grows with each move of the pointer, so that a late answer about an earlier link is ignored. */
   let hovered = 0
 
   async function resolve({ path, line, column }: FileTarget): Promise<ResolvedFile | undefined> {

@@ -1,21 +1,21 @@
 import type { IBufferRange, Terminal } from '@xterm/xterm'
 
-/** A line that the terminal has wrapped, in one piece. */
+/** A line of output, joined from the rows over which the terminal has wrapped it. */
 export interface LogicalLine {
   text: string
-  /** Rows of the buffer, from 0. */
+  /** The first row in the buffer, from 0. */
   top: number
   bottom: number
-  /** Of a piece of the text; `end` is the first character after it. */
+  /** The buffer range of a part of the text; `end` is exclusive. */
   rangeOf(start: number, end: number): IBufferRange
 }
 
-/** Lines of programs that print no breaks could be endless. */
+/** The most rows that are read above and below: a program that prints no line breaks makes endless lines. */
 const maxRowsAround = 20
 
 /**
- * The line that a row of the buffer belongs to; the row counts from 0. With `joinsFullRows` also one that the program
- * has broken itself where the terminal ends, as many do with long addresses.
+ * Reads the line that contains a row of the buffer, counted from 0. With `joinsFullRows`, rows that the program itself
+ * broke at the terminal's right edge are joined too, as many programs do with long addresses.
  */
 export function readLogicalLine(
   { buffer: { active } }: Pick<Terminal, 'buffer'>,
@@ -33,7 +33,7 @@ export function readLogicalLine(
   while (bottom - row < maxRowsAround && continues(bottom + 1)) bottom++
 
   let text = ''
-  /** For each unit of the text its cell: a character may take two units or two cells. */
+  /** The cell of each UTF-16 unit of the text. A character can take two units, or two cells. */
   const cells: { x: number; y: number; width: number }[] = []
   for (let y = top; y <= bottom; y++) {
     const line = active.getLine(y)!
@@ -58,7 +58,7 @@ export function readLogicalLine(
   }
 }
 
-/** Whether a place of the buffer, with both parts counted from 1, lies in a range. */
+/** Whether a range contains a position of the buffer. Both count from 1. */
 export const rangeHolds = ({ start, end }: IBufferRange, { x, y }: { x: number; y: number }): boolean =>
   (y > start.y || (y === start.y && x >= start.x)) && (y < end.y || (y === end.y && x <= end.x))
 

@@ -1,15 +1,15 @@
 import { parseFileLinkUrl, type FileTarget } from './file-link-url.ts'
 
-/** What a piece of text in a terminal may name. Whether there is such a file, only the back end knows. */
+/** A text in a terminal that may be a file's path. Only the back end can tell whether the file exists. */
 export interface PathCandidate extends FileTarget {
-  /** How many pieces after the first one belong to it. */
+  /** How many pieces after the first one belong to the path. */
   lineCount: number
-  /** How many characters of each piece. */
+  /** How many characters of each piece belong to the path. */
   coveredLengths: number[]
 }
 
 export interface Fragment {
-  /** Of a piece that continues a path, in its own line. */
+  /** Where a continuing piece begins in its own line. */
   offset: number
   length: number
 }
@@ -20,10 +20,10 @@ const maxFollowingRows = 4
 const withoutTrail = (text: string) => text.replace(/[.,;:!?'"`)\]}>]+$/, '')
 const looksAbsolute = /^(?:\/|~\/|[a-z]:|\\\\)/i
 
-/** A path with spaces, between quotes, that the program itself has broken into several rows. */
+/** A quoted path with spaces, which the program itself has broken over several rows. */
 export interface QuotedPath {
   candidates: string[]
-  /** Where the quoted text begins. */
+  /** The position at which the quoted text begins. */
   start: number
   lineCount: number
   /** The column after the closing quote, in the last row. */
@@ -60,7 +60,7 @@ export function detectTerminalPaths(
   return null
 }
 
-/** Each break may have taken the place of a space or not: the likeliest ways come first. */
+/** Joins the pieces in all possible ways, the likeliest first: each break may have replaced a space or not. */
 export function expandWrappedPathCandidates(pieces: readonly string[], hints: readonly boolean[]): string[] {
   const ways = Array.from({ length: 2 ** hints.length }, (_, pattern) => {
     const spaces = hints.map((_hint, index) => (pattern & (1 << index)) !== 0)
@@ -73,7 +73,7 @@ export function expandWrappedPathCandidates(pieces: readonly string[], hints: re
   return [...new Set(paths)].slice(0, maxCandidates)
 }
 
-/** A path without spaces, whose rest may stand in the words of the next line. */
+/** The possible paths for a path without spaces that may continue in the next line. */
 export function pathCandidatesFromFragments(
   firstToken: string,
   continuation: string,

@@ -1,7 +1,7 @@
 export interface PathProbe {
   path: string
   exists: boolean
-  /** Where it lies, for a path that begins in a folder. */
+  /** The absolute path, for a path that was given relative to a folder. */
   resolvedPath?: string
   kind?: string
 }
@@ -9,13 +9,13 @@ export interface PathProbe {
 export type ProbePaths = (paths: readonly string[]) => Promise<PathProbe[]>
 
 const pathsPerRequest = 64
-/** Programs write the files that they name. */
+/** How long an answer is reused. It is short, because programs create the files that they name. */
 const freshMs = 10_000
 const maxProbes = 2000
 
 const caches = new Map<string, Map<string, { probe: PathProbe; at: number }>>()
 
-/** Asks whether there are such files, and for a while not again. All who name the same `key` share the answers. */
+/** Asks whether files exist, and remembers the answers for a while. All callers with the same `key` share them. */
 export function createPathProbeCache(key: string, ask: ProbePaths): ProbePaths {
   const known = caches.getOrInsertComputed(key, () => new Map())
   return async (paths) => {

@@ -12,15 +12,15 @@ import { rangeTouchesRow, readLogicalLine } from './logical-line.ts'
 import type { ProbePaths } from './path-probes.ts'
 
 export interface TerminalLinkOptions {
-  /** Whether a click without a modifier key follows links. */
+  /** Whether a click without a modifier key opens links. */
   plainClick: boolean
-  /** Says how to follow a link. */
+  /** Says how to open a link. */
   hint: string
   /** Null where files can't be opened. */
   openFile: ((file: ResolvedFile, click?: MouseEvent) => void) | null
   probe: ProbePaths
   issues: IssueLinkMap
-  /** The person has followed a link. */
+  /** Called when the person has opened a link. */
   onFollow: (event: MouseEvent) => void
 }
 
@@ -28,11 +28,11 @@ const tapMs = 1000
 
 const hasModifier = ({ ctrlKey, metaKey }: MouseEvent): boolean => ctrlKey || metaKey
 
-/** Makes what a terminal shows lead somewhere. The options are read anew each time. */
+/** Makes links in a terminal's output work. The options are read for each event, so they may change. */
 export function installTerminalLinks(widget: TerminalWidget, read: () => TerminalLinkOptions): { dispose(): void } {
   const { terminal } = widget
   let touchedAt = -Infinity
-  /** Browsers also send a tap as a click of a mouse, and `tap` has followed it already. */
+  /** Whether a click comes from a tap. Browsers send both, and `tap` has opened the link already. */
   const isTap = () => performance.now() - touchedAt < tapMs
   const follows = (event: MouseEvent) => !isTap() && (read().plainClick || hasModifier(event))
   const showTip = (event: MouseEvent, address?: string) =>
@@ -108,7 +108,9 @@ export function installTerminalLinks(widget: TerminalWidget, read: () => Termina
     terminal.registerLinkProvider(issueLinks),
   ]
 
-  /** A finger hovers over nothing, so the widget would not know the link that it taps. */
+  /**
+   * Opens the link under a finger. The widget knows only links under a hovering pointer, and a finger doesn't hover.
+   */
   async function tap(event: MouseEvent) {
     const screen = terminal.element?.querySelector('.xterm-screen')?.getBoundingClientRect()
     if (!(event instanceof PointerEvent) || event.pointerType !== 'touch' || !screen || terminal.hasSelection()) return

@@ -12,7 +12,7 @@ import { createPathProbeCache } from './path-probes.ts'
 import type { TerminalLinkOptions } from './terminal-links.ts'
 import { usePlainClickTip } from './use-plain-click-tip.ts'
 
-/** What the links of a terminal lead to, from where it stands. */
+/** The link options for a terminal, by the task, folder and repository that it belongs to. */
 export function useTerminalLinkOptions({
   cwd,
   repoId,

@@ -12,7 +12,7 @@ import { plainClickLinksKey, useSetPlainClickLinks } from '../settings/terminal-
 
 const tipShownKey = 'terminal.plainClickTipShown'
 
-/** Tells once, to whoever holds a key to follow links, that a plain click can do it. */
+/** Tells people once, after they have opened a link with a modifier key, that a plain click can do it. */
 export function usePlainClickTip(): (event: MouseEvent) => void {
   const t = useTranslation()
   const pages = use(PageDirectoryContext)

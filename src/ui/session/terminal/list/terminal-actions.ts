@@ -13,10 +13,10 @@ import { groupTaskTerminalsByWorktree } from '#ui/session/workspace/terminals/ta
 import { showTerminalStartFailure } from '../notices/terminal-start-failure.ts'
 import { markTerminalFocusIntent } from '../parking/focus-intent.ts'
 
-/** Every terminal that there is. */
+/** All terminals of the back end. */
 export const useTerminals = () => useQuery(terminalsQuery(useBackendClient()))
 
-/** The task's own, those of one worktree together. */
+/** The terminals of a task, grouped by worktree. */
 export const useTaskTerminals = (taskId: string) =>
   useQuery({
     ...terminalsQuery(useBackendClient()),
@@ -26,7 +26,9 @@ export const useTaskTerminals = (taskId: string) =>
     ),
   })
 
-/** Opens a terminal, also when that succeeds only on another try. Its view takes the focus when it comes. */
+/**
+ * Opens a terminal, whose view takes the focus. That also holds when the first try fails and the person tries again.
+ */
 export function useStartTerminal(
   onStarted: (terminalId: string) => void,
 ): UseMutationResult<{ terminalId: string }, Error, PageTerminalStart> {
@@ -49,7 +51,7 @@ export function useStartTerminal(
   return mutation
 }
 
-/** Asks the terminal's program to end; with `force` it is not asked. */
+/** Closes a terminal: asks its program to end, or kills it with `force`. */
 export function useCloseTerminal() {
   const { terminal } = useBackendClient()
   return useMutation({
@@ -68,7 +70,7 @@ export function useCloseTerminal() {
 
 const runCommandKey = ['runRepoCommand']
 
-/** Runs one of a repository's commands in a terminal of its own. Whoever calls tells of a failure. */
+/** Runs a repository's command in a new terminal. The caller reports a failure. */
 export function useRunRepoCommand() {
   const { app } = useBackendClient()
   return useMutation({
@@ -77,7 +79,7 @@ export function useRunRepoCommand() {
   })
 }
 
-/** Runs a repository's command. One that doesn't start is told, with a way to try again. */
+/** Runs a repository's command, and shows a failure with a button to try again. */
 export function useStartRepoCommand(onStarted: (terminalId: string) => void) {
   const { mutateAsync, isPending } = useRunRepoCommand()
   const start = (request: CommandRunRequest): Promise<void> =>
@@ -88,7 +90,7 @@ export function useStartRepoCommand(onStarted: (terminalId: string) => void) {
   return { start, isPending }
 }
 
-/** Whether a run of this command in this worktree is being started, from wherever in the page. */
+/** Whether a run of this command in this worktree is being started, by any part of the page. */
 export function useIsCommandStarting(): (request: Pick<CommandRunRequest, 'worktreePath' | 'commandId'>) => boolean {
   const starting = useMutationState({
     filters: { mutationKey: runCommandKey, status: 'pending' },
@@ -98,7 +100,7 @@ export function useIsCommandStarting(): (request: Pick<CommandRunRequest, 'workt
     starting.some((request) => request.worktreePath === worktreePath && request.commandId === commandId)
 }
 
-/** The commands of repositories that run now. */
+/** The running commands of repositories. */
 export function useActiveCommandRuns() {
   const { app, events } = useBackendClient()
   const queryClient = useQueryClient()

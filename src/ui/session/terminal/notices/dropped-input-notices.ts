@@ -2,10 +2,10 @@ import { createPageValue, usePageValue } from '#ui/foundation/page-value.ts'
 import type { DroppedInputReason } from '../channel/dropped-input.ts'
 
 export interface DroppedInputNotice {
-  /** The session or the terminal that it is about. */
+  /** The id of the session or terminal that the notice is about. */
   key: string
   reason: DroppedInputReason
-  /** Another one than that of the notice before, so that the same reason shows again. */
+  /** A new number for each notice, so that the same reason is shown again. */
   id: number
 }
 

@@ -20,13 +20,13 @@ const droppedTexts: Record<DroppedInputReason, PlainMessageKey> = {
 
 interface TerminalNoticesProps {
   state: MountedState
-  /** Under which dropped input is announced. */
+  /** The key under which dropped input is reported. */
   noticeKey: string
   isPassive: boolean
   onTakeControl: () => void
 }
 
-/** Says above a terminal what its picture can't: that it waits, or that something was lost. */
+/** Shows above a terminal what its output can't tell: that it is waiting, or that something was lost. */
 export function TerminalNotices({ state, noticeKey, isPassive, onTakeControl }: TerminalNoticesProps) {
   const t = useTranslation()
   const dropped = useDroppedInputNotice(noticeKey)

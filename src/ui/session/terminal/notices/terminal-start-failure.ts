@@ -14,7 +14,7 @@ const causeTexts: Record<LaunchFailureCause, PlainMessageKey> = {
   'not-executable': 'terminal.startFailed.notExecutable',
 }
 
-/** Says that a terminal didn't start, or a repository's command in one, and offers to try again. */
+/** Says that a terminal or a repository's command didn't start, and offers to try again. */
 export function showTerminalStartFailure(
   error: Error,
   retry: () => unknown,

@@ -6,11 +6,11 @@ import styles from './terminal-notices.module.css'
 
 export interface UploadActivity {
   count: number
-  /** Of a single file. */
+  /** The name of the file, when there is only one. */
   name?: string
 }
 
-/** Says that files are on their way to a terminal's prompt. */
+/** Says that files are being uploaded for a terminal. */
 export function TerminalUploadBanner({ count, name }: UploadActivity) {
   const t = useTranslation()
   const text =

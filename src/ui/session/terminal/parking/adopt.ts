@@ -7,21 +7,27 @@ export interface ParkedWidget extends ParkedTerminal<TerminalWidget> {
   webgl: CountedWebglRenderer | null
 }
 
-/** One pool for the page. */
+/** The parked widgets of this page. */
 export const parkedTerminals = createTerminalParkPool<ParkedWidget>()
 
 export interface AdoptedTerminal {
   widget: TerminalWidget
   adopted: boolean
-  /** How far an adopted widget has come. */
+  /** The last output that the adopted widget has shown. */
   cursor: TerminalViewCursor | undefined
-  /** To be disposed of with the view, the latest first; at once when the view has gone. */
+  /**
+   * Registers something to dispose of with the view, in reverse order. After the view has ended, it is disposed of at
+   * once.
+   */
   own(disposable: { dispose(): void }): void
-  /** Parks the widget for the next view. Without a cursor nobody could go on with it. */
+  /**
+   * Parks the widget for the terminal's next view. Without a cursor it is disposed of, because no view could continue
+   * it.
+   */
   release(takeCursor: () => TerminalViewCursor | undefined): void
 }
 
-/** Takes the terminal's widget out of the pool, or makes one. */
+/** Takes the terminal's widget from the pool, or creates one. */
 export function adoptParkedTerminal({
   pool,
   terminalId,

@@ -1,15 +1,15 @@
-/** Terminals whose views take the focus when they come. */
+/** The ids of terminals whose view takes the focus when it appears. */
 const intents = new Set<string>()
 
 export const markTerminalFocusIntent = (terminalId: string): void => void intents.add(terminalId)
 
 export const hasTerminalFocusIntent = (terminalId: string): boolean => intents.has(terminalId)
 
-/** True once for each mark. */
+/** Removes the mark of a terminal; answers whether it had one. */
 export const consumeTerminalFocusIntent = (terminalId: string): boolean => intents.delete(terminalId)
 
 export type TerminalFocusMode = 'take' | 'skip'
 
-/** A view that was chosen after it came leaves the focus where the person has it. */
+/** Decides whether a new view takes the focus. One that was selected only after it appeared leaves the focus alone. */
 export const decideTerminalFocusOnMount = (selectedSinceMount: boolean, focusOnMount: boolean): TerminalFocusMode =>
   selectedSinceMount && !focusOnMount ? 'skip' : 'take'

@@ -1,15 +1,15 @@
 import type { Terminal } from '@xterm/xterm'
 import type { TerminalViewCursor } from '../protocol/output-sequencer.ts'
 
-/** The widget of a view that has gone, for the next view of the same terminal. */
+/** The widget of a closed view, kept for the next view of the same terminal. */
 export interface ParkedTerminal<Widget = Pick<Terminal, 'dispose'>> {
   terminal: Widget
-  /** Null when it has none, or its context was lost. */
+  /** The WebGL renderer; null when there is none, or its context was lost. */
   webgl: ParkedRenderer | null
-  /** How far the widget has come. */
+  /** The last output that the widget has shown. */
   cursor: TerminalViewCursor
   exited: boolean
-  /** The place that the widget was shown in. */
+  /** The part of the page in which the widget was shown. */
   scope: string
 }
 
@@ -21,7 +21,7 @@ export interface ParkedRenderer {
 export interface TerminalParkPool<Entry extends ParkedTerminal> {
   park(terminalId: string, entry: Entry): void
   take(terminalId: string): Entry | undefined
-  /** Lets go of the widgets of all other terminals. */
+  /** Disposes of the widgets of all other terminals. */
   retainOnly(terminalIds: Iterable<string>): void
   /** @uncalled */
   disposeAll(): void
@@ -30,7 +30,7 @@ export interface TerminalParkPool<Entry extends ParkedTerminal> {
 
 export interface ParkPoolOptions {
   maxParked?: number
-  /** A browser gives a page only a few of these. */
+  /** The most parked widgets with a WebGL context: a browser gives a page only a few. */
   maxWithWebgl?: number
   ttlMs?: number
   timers?: { set(run: () => void, ms: number): unknown; clear(timer: unknown): void }
@@ -47,7 +47,7 @@ export function createTerminalParkPool<Entry extends ParkedTerminal>({
   ttlMs = 300_000,
   timers = pageTimers,
 }: ParkPoolOptions = {}): TerminalParkPool<Entry> {
-  /** The one that was parked longest ago comes first. */
+  /** The parked widgets, the oldest first. */
   const records = new Map<string, { entry: Entry; timer: unknown }>()
 
   function remove(terminalId: string): Entry | undefined {

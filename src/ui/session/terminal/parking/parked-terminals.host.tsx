@@ -3,7 +3,7 @@ import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import type { HostSlot } from '#ui/foundation/slots/slots.ts'
 import { parkedTerminals } from './adopt.ts'
 
-/** Lets go of the widgets of terminals that have been closed. */
+/** Disposes of the parked widgets of closed terminals. */
 function ParkedTerminals() {
   const { events } = useBackendClient()
   useEffect(

@@ -1,7 +1,7 @@
 import type { TerminalAttachRequest, TerminalAttachResult } from '#common/terminal/views.ts'
 import { errorCodeOf } from '#ui/foundation/client/errors.ts'
 
-/** What a view tells of its way to the first picture, for whoever looks for a slow one. */
+/** Reports the stages until a terminal shows its first output, to find out what makes it slow. */
 export type TerminalTrace = (stage: string, fields?: Record<string, unknown>) => void
 
 export type AttachReason = 'hydrate' | 'catch-up'

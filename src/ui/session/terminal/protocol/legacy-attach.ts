@@ -10,7 +10,7 @@ export interface LegacyAttach {
   dispose(): void
 }
 
-/** Whether the client can hold views of terminals. */
+/** Whether the back end supports views of terminals, with ordered output and input. */
 export function supportsTerminalViewProtocol(client: BackendClient): boolean {
   const offers = <Part extends object>(part: Part, ...methods: (keyof Part)[]) =>
     methods.every((method) => typeof part[method] === 'function')
@@ -21,7 +21,10 @@ export function supportsTerminalViewProtocol(client: BackendClient): boolean {
   )
 }
 
-/** Shows a terminal in the older way: its kept output, then whatever comes. Nothing proves that typing arrives. */
+/**
+ * Shows a terminal of an older back end: its stored output, then what comes. There is no proof that typed input
+ * arrives.
+ */
 export function attachLegacyTerminalView({
   client,
   terminalId,
@@ -39,7 +42,7 @@ export function attachLegacyTerminalView({
     onStatusChange() {},
     onInputDropped() {},
   })
-  /** Output that came before the kept one was written; null from then on. */
+  /** Output that came before the stored output was written; null from then on. */
   let early: string[] | null = []
   let size: TerminalSize | undefined
   let snapshot: string | undefined
@@ -113,7 +116,10 @@ export function attachLegacyTerminalView({
   }
 }
 
-/** Output that came while the kept text was read is in that text already: `next` without what `text` ends with. */
+/**
+ * Removes the beginning of `next` that `text` ends with: output that came while the stored text was read is in that
+ * text already.
+ */
 export function withoutOverlap(text: string, next: string): string {
   if (next === '') return ''
   // The longest beginning of `next` that `text` ends with, found in one walk over both.

@@ -1,8 +1,8 @@
 import type { TerminalOutputFrame, TerminalReplay } from '#common/terminal/views.ts'
 
-/** The last output that a view's widget was given. */
+/** The position of the last output that a view's widget has shown. */
 export interface TerminalViewCursor {
-  /** Missing when the widget comes from the pool: it belongs to whatever ran then. */
+  /** The process that wrote the output; missing for a parked widget, whose process isn't known. */
   incarnation?: string
   epoch: string
   throughSeq: number
@@ -10,27 +10,26 @@ export interface TerminalViewCursor {
 
 export interface SequencerCallbacks {
   /**
-   * `text` is all that is to be written, with the output that came before the answer to the attach. `parsed` is to be
-   * called when the widget has taken it in.
+   * Writes the first output after an attach. `text` is all of it, with the frames that came before the answer. Call
+   * `parsed` when the widget has read it.
    */
   snapshot(replay: TerminalReplay, text: string, parsed: () => void): void
   live(data: string, parsed: () => void): void
-  /** What follows is missing, or more than the widget can take: the view attaches again from the cursor. */
+  /** Output is missing, or there is more than the widget can take. The view has to attach again from its cursor. */
   failed(reason: 'gap' | 'overflow'): void
 }
 
-/** As a program clears its terminal. */
+/** The escape sequence that resets a terminal. */
 const resetSequence = '\x1bc'
 
-/** Frames that wait are joined up to this length, which takes a widget a few milliseconds. */
+/** Waiting frames are joined up to this length, which a widget reads in a few milliseconds. */
 const pieceUnits = 32 * 1024
 
 /**
- * Puts the output of one attach in order: first the replay, then every live frame once. It ends with the first frame that
- * does not follow, and when the widget is too far behind; a new one then goes on from its cursor.
- *
- * What the widget was given can't be taken back, so it gets the next piece when it is through with the last. Whatever
- * waits is dropped at the end: a slow page then shows the newest output, and not first all that came before.
+ * Orders the output of one attach: first the replay, then each live frame once. It ends at the first gap, or when the
+ * widget is too far behind; a new sequencer then continues from its cursor. What the widget has been given can't be
+ * taken back, so it gets the next piece only when it has read the last one. What still waits at the end is dropped: a
+ * slow page then shows the newest output instead of everything before it.
  */
 export class TerminalOutputSequencer {
   readonly #terminalId: string
@@ -39,7 +38,7 @@ export class TerminalOutputSequencer {
   /** Frames that came before the replay. */
   #early: TerminalOutputFrame[] = []
   #earlyUnits = 0
-  /** The last output that the widget was given. */
+  /** The position of the last output that the widget was given. */
   #cursor: Required<TerminalViewCursor> | undefined
   #waiting: TerminalOutputFrame[] = []
   #waitingUnits = 0
@@ -88,7 +87,10 @@ export class TerminalOutputSequencer {
     if (!this.#isWidgetBusy) this.#giveNext()
   }
 
-  /** Too many are left out, which shows as a gap behind the replay. */
+  /**
+   * Keeps a frame that came before the replay. When there are too many, the oldest are dropped, which is noticed as a
+   * gap after the replay.
+   */
   #keepEarly(frame: TerminalOutputFrame): void {
     this.#earlyUnits += frame.data.length
     if (this.#earlyUnits > this.#maxBufferedBytes) this.#early = []
@@ -119,13 +121,13 @@ export class TerminalOutputSequencer {
     this.#callbacks.live(piece.map(({ data }) => data).join(''), this.#parsed)
   }
 
-  /** The last output that has arrived. */
+  /** The position of the last output that has arrived. */
   get #reached(): Required<TerminalViewCursor> {
     const last = this.#waiting.at(-1)
     return last ? cursorAfter(last) : this.#cursor!
   }
 
-  /** The numbers of a process rise from one epoch to the next, so they alone tell what was shown. */
+  /** Whether a frame holds new output. The numbers of a process keep rising across epochs, so they alone decide. */
   #isNew({ incarnation, throughSeq }: TerminalOutputFrame): boolean {
     return incarnation === this.#reached.incarnation && throughSeq > this.#reached.throughSeq
   }

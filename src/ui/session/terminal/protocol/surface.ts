@@ -3,15 +3,18 @@ export interface TerminalSize {
   rows: number
 }
 
-/** What a view's session does with the widget that shows its terminal. */
+/** What a view's session needs of the widget that shows its terminal. */
 export interface TerminalSurface {
   write(data: string, parsed: () => void): void
-  /** Writes what a view begins with, or goes on with after a while. Whoever reads older lines keeps their place. */
+  /**
+   * Writes the output with which a view begins or continues. The scroll position of somebody who reads older lines is
+   * kept.
+   */
   replay(data: string, parsed: () => void): void
-  /** Holds for what is written from now on. */
+  /** Sets the size for all output that is written after it. */
   showSize(size: TerminalSize): void
-  /** The size that fits the view, within what a terminal takes; nothing while it isn't laid out. */
+  /** The size that fits the view, within the limits of a terminal; undefined while the view isn't laid out. */
   measure(): TerminalSize | undefined
-  /** Whether the widget could hold more lines than it has. */
+  /** Whether the widget could keep more lines than it has. */
   hasRoomForHistory(): boolean
 }

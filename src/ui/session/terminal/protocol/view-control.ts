@@ -8,7 +8,7 @@ import type { ViewLease } from './view-lease.ts'
 
 export type ClaimMode = 'take' | 'if-vacant'
 
-/** A claim that was taken, but has no answer, is repeated after this. */
+/** A claim without an answer is repeated after this time. */
 const pendingClaimMs = 3000
 
 export interface ViewControlOptions {
@@ -16,7 +16,7 @@ export interface ViewControlOptions {
   lease: ViewLease
   surface: TerminalSurface
   exited: () => boolean
-  /** The person works in this view, and looks at it. */
+  /** Whether the person works in this view, and looks at it. */
   isWanted: () => boolean
   channel: () => TerminalChannel | undefined
   changed: () => void
@@ -33,8 +33,8 @@ interface AttachOutcome {
 }
 
 /**
- * Whether this view sets its terminal's size and types into it. Of several views the one does that a person works in;
- * the others show the terminal at the size that it has.
+ * Decides whether this view controls its terminal, which means that it sets the size and can type. Of several views
+ * only the one in which a person works does; the others show the terminal at its current size.
  */
 export class ViewControl {
   readonly #options: ViewControlOptions
@@ -62,7 +62,7 @@ export class ViewControl {
     return this.#options.isWanted() || this.#isTakeRequested
   }
 
-  /** A new attach begins: what an older claim answers says nothing any more. */
+  /** Call it when a new attach begins. Answers to earlier claims are ignored from then on. */
   begin(): void {
     this.#attach++
     this.#isReady = false
@@ -75,7 +75,7 @@ export class ViewControl {
     this.#terminalSize = size
   }
 
-  /** Takes up the role that an attach has brought. */
+  /** Takes over whether an attach has made this view the controlling one. */
   settleViewRole({ controlViewId, claim, mode, measured, wanted }: AttachOutcome): void {
     const { lease, exited, channel } = this.#options
     this.#isReady = true
@@ -180,7 +180,7 @@ export class ViewControl {
     changed()
   }
 
-  /** The view's place has another size, or can be measured at last. */
+  /** Call it when the view's size has changed, or can be measured for the first time. */
   fit(): void {
     const { surface, channel, exited } = this.#options
     const size = surface.measure()
@@ -194,7 +194,7 @@ export class ViewControl {
     else if (exited() && this.#terminalSize) surface.showSize(this.#terminalSize)
   }
 
-  /** A person has begun to work in this view, or has asked for control. */
+  /** Claims control, because a person has begun to work in this view or has asked for it. */
   take(isAsked = false): void {
     if (this.#isInControl) return
     this.#isTakeRequested ||= isAsked
@@ -214,7 +214,7 @@ export class ViewControl {
     this.#terminalSize = this.#appliedSize = size
   }
 
-  /** The view stays passive. */
+  /** The claim was refused, so the view stays passive. */
   #refused() {
     this.#isClaiming = false
     this.#isTakeRequested = false

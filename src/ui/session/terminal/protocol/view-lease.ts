@@ -7,20 +7,20 @@ import { pageLog } from '#ui/foundation/diagnostics/page-log.ts'
 
 const renewEveryMs = { least: 5000, most: 30_000 }
 const retryMs = 5000
-/** How long a terminal may take to tell whether it takes ordered actions. */
+/** How long to wait, in growing steps, until a terminal tells whether it supports ordered actions. */
 const capabilityWaitMs = { first: 100, most: 2000, total: 15_000 }
 
 export type LeaseEnd = 'lease-invalid' | 'process-replaced'
 
-/** What a view holds on its terminal, kept alive as long as the view is there. */
+/** The back end's record of this view. It has to be renewed as long as the view exists. */
 export class ViewLease {
   readonly #terminal: BackendClient['terminal']
-  /** The view has to attach again. */
+  /** Called when the lease has ended, so that the view has to attach again. */
   readonly #ended: (reason: LeaseEnd) => void
   #binding: TerminalViewBinding | undefined
   #viewId = crypto.getRandomValues(new Uint8Array(16)).toHex()
   #timer: ReturnType<typeof setTimeout> | undefined
-  /** The back end has let go of the view without a word of why. */
+  /** The back end has ended the lease without a reason. */
   #isOver = false
 
   constructor({ terminal }: Pick<BackendClient, 'terminal'>, ended: (reason: LeaseEnd) => void) {
@@ -48,7 +48,7 @@ export class ViewLease {
     this.#scheduleViewRenewal(Math.min(Math.max(third, renewEveryMs.least), renewEveryMs.most))
   }
 
-  /** The next attach is that of a new view. */
+  /** Gives the lease up: the next attach gets a new one. */
   drop(): void {
     clearTimeout(this.#timer)
     this.#binding = undefined
@@ -59,7 +59,9 @@ export class ViewLease {
     clearTimeout(this.#timer)
   }
 
-  /** Waits until the terminal says whether it takes ordered actions. Nothing when the view has ended meanwhile. */
+  /**
+   * Waits until the terminal tells whether it supports ordered actions. Undefined when the view has ended meanwhile.
+   */
   async awaitOrderedActions(): Promise<'supported' | 'session' | 'undetermined' | undefined> {
     let waitedMs = 0
     for (let delayMs = capabilityWaitMs.first; ; delayMs = Math.min(delayMs * 2, capabilityWaitMs.most)) {

@@ -10,16 +10,16 @@ import type { TerminalSize, TerminalSurface } from './surface.ts'
 import { ViewControl, type ClaimMode } from './view-control.ts'
 import { ViewLease } from './view-lease.ts'
 
-/** Why a terminal is shown in the older way: its back end, its host, or a host that never said. */
+/** Why a terminal is shown without ordered output: its back end is too old, its host is, or the host never answered. */
 export type FallbackReason = 'host' | 'session' | 'undetermined'
 
 export interface TerminalViewState {
   phase: 'loading' | 'reconnecting' | 'ready'
   role: ViewControl['role']
   catchingUp: boolean
-  /** The terminal's screen is there to be seen. */
+  /** The terminal's output is on screen. */
   painted: boolean
-  /** Whether what was typed has arrived. */
+  /** Whether typed input has arrived. */
   input: ChannelStatus
   failure?: unknown
 }
@@ -29,41 +29,41 @@ export interface TerminalViewSessionOptions {
   terminalId: string
   surface: TerminalSurface
   exited: () => boolean
-  /** The view is the one that the person works in. */
+  /** Whether the person works in this view. */
   isActive: () => boolean
-  /** The person looks at this window. */
+  /** Whether the person looks at this window. */
   isAttended: () => boolean
-  /** Somebody could see the view. */
+  /** Whether the view is in sight. */
   isVisible: () => boolean
-  /** Where the widget stands that was taken from the pool. */
+  /** The position of a parked widget's last output. */
   cursor: TerminalViewCursor | undefined
   maxBufferedBytes?: number
   onState: (state: TerminalViewState) => void
   onTruncated: () => void
   onPainted: () => void
-  /** The program prints. */
+  /** Called when the program prints something. */
   onLiveOutput: () => void
   onInputDropped: (dropped: DroppedTerminalInput) => void
-  /** What was typed before the view was attached, when it is left by then. */
+  /** Gets what was typed before the view was attached, when the view ends before that. */
   onInputLeft: (text: string) => void
   onFallback: (reason: FallbackReason) => void
   trace: TerminalTrace
 }
 
-/** How far the widget may be behind before it is better to leave something out. A second of output takes it longer. */
+/** How many bytes of output may wait for the widget before some are left out. */
 const defaultMaxBufferedBytes = 1024 * 1024
 const retryAttachMs = { first: 250, most: 10_000 }
 const catchUpWatchdogMs = 15_000
-/** Older lines that were left out come when the program has been quiet for so long. */
+/** Older lines that were left out are fetched when the program has been quiet for this long. */
 const quietMs = 700
-/** Typing that waits for the first attach. */
+/** The most characters that are kept before the first attach. */
 const maxEarlyUnits = 64 * 1024
-/** A view that is left still sends what was typed in it. */
+/** How long a closed view may still be sending what was typed in it. */
 const maxLeaveMs = 3000
 
 /**
- * One view of a terminal: shows its output without a gap, whatever happens to the connection, and types into it while it
- * is the view that controls the terminal.
+ * One view of a terminal. It shows the output without gaps over any connection, and sends the person's input while it
+ * controls the terminal.
  */
 export class TerminalViewSession {
   readonly #options: TerminalViewSessionOptions
@@ -80,9 +80,9 @@ export class TerminalViewSession {
   #attach = 0
   #catchUp = 0
   #isCatchingUp = false
-  /** Older lines were left out, which the back end still has. */
+  /** Older lines were left out, and can be fetched from the back end. */
   #isHistoryMissing = false
-  /** More output is to be fetched as soon as the view is attached. */
+  /** Fetch the missing output as soon as the view is attached. */
   #isCatchUpDue = false
   #isTruncationNews = false
   #inputStatus: ChannelStatus = 'open'
@@ -136,13 +136,13 @@ export class TerminalViewSession {
     if (!connection || connection.state() === 'connected') void this.hydrateTerminalView()
   }
 
-  /** After a failed first attach. */
+  /** Tries again after the first attach has failed. */
   retry(): void {
     this.#failure = undefined
     void this.hydrateTerminalView()
   }
 
-  /** `typed` is false for what the widget answers by itself. */
+  /** `typed` is false for the widget's own answers to the program. */
   writeInput(text: string, typed: boolean): void {
     if (this.#options.exited()) return
     if (typed && this.#lease.isOver) void this.hydrateTerminalView()
@@ -157,23 +157,23 @@ export class TerminalViewSession {
     this.#earlyInput += text
   }
 
-  /** The view has another size. */
+  /** Call it when the view's size has changed. */
   resized(): void {
     this.#control.fit()
   }
 
-  /** The person came to the view, left it, or has asked for control. */
+  /** Call it when the person comes to the view, leaves it or asks for control. */
   attentionChanged(isAsked = false): void {
     this.#control.take(isAsked)
   }
 
-  /** Nothing was sent for a view that nobody could see. */
+  /** Call it when the view comes into sight. While it was hidden, no output was sent for it. */
   shown(): void {
     if (this.#lease.isOver) void this.hydrateTerminalView()
     else this.#fetchMore()
   }
 
-  /** Answers where the widget stands, for whoever shows it again. */
+  /** Ends the view; answers the position of its last output, for the widget's next view. */
   dispose(): TerminalViewCursor | undefined {
     const { cursor } = this
     if (this.#isDisposed) return cursor
@@ -247,7 +247,7 @@ export class TerminalViewSession {
     this.#goOn()
   }
 
-  /** Goes on from the cursor. `whole` asks for all lines that the back end has, in place of what is shown. */
+  /** Attaches again from the cursor. With `whole`, all stored lines are fetched, and replace what is shown. */
   async catchUpTerminalView({ whole = false } = {}): Promise<void> {
     const { binding } = this.#lease
     if (!binding || this.#isDisposed || this.#phase !== 'ready') return
@@ -308,7 +308,10 @@ export class TerminalViewSession {
     return { request, ...(measured && { measured }) }
   }
 
-  /** Later output is only in order for a sequencer that has the replay, so it gets that before the answer is awaited. */
+  /**
+   * Requests the attach. The sequencer gets the replay before this function's answer is awaited, because output that
+   * follows makes sense only after it.
+   */
   async #requestAttach(
     reason: AttachReason,
     request: TerminalAttachRequest,
@@ -457,7 +460,10 @@ export class TerminalViewSession {
     )
   }
 
-  /** Else the page that is loaded next would find its terminals held by the one before, until the lease is over. */
+  /**
+   * Ends the view with the page. Otherwise the next page would find its terminals controlled by this one until the
+   * lease runs out.
+   */
   #closeWithPage(): Unsubscribe {
     const close = ({ persisted }: PageTransitionEvent) => {
       const { binding } = this.#lease
@@ -491,6 +497,6 @@ export class TerminalViewSession {
   }
 }
 
-/** The view has seen output of this very epoch, but not all that came before what it gets now. */
+/** Whether output is missing before the replay, although the view has seen earlier output of the same epoch. */
 const isTruncated = ({ truncated, tail, epoch }: TerminalReplay, request: TerminalAttachRequest) =>
   truncated && !tail && (request.epoch ?? epoch) === epoch

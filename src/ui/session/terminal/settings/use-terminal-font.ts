@@ -5,10 +5,10 @@ import { quoteFontNames } from '#ui/shell/theme/apply/font-names.ts'
 
 export interface TerminalFont {
   family: string
-  /** In pixels. */
+  /** The size in pixels. */
   size: number
   lineHeight: number
-  /** Until then nobody knows how many characters fit. */
+  /** False while the font is loaded, when it isn't known yet how many characters fit. */
   isLoaded: boolean
 }
 
@@ -39,7 +39,7 @@ export function useTerminalFont(): TerminalFont {
 
 const numberOr = (value: unknown, fallback: number) => (typeof value === 'number' ? value : fallback)
 
-/** A font that this computer lacks gives way to the usual ones. */
+/** The CSS font family: the chosen font, and the default ones in case this computer lacks it. */
 function familyStack(value: unknown): string {
   const usual = getComputedStyle(document.documentElement).getPropertyValue('--font-mono') || 'monospace'
   const own = typeof value === 'string' && quoteFontNames(value)

@@ -1,6 +1,9 @@
 import type { IBufferRange, Terminal } from '@xterm/xterm'
 
-/** What the widget keeps inside and its public interface does not show. Its version is pinned, so this may be exact. */
+/**
+ * Internals of the terminal library that its public interface lacks. The library's version is pinned, so that they
+ * can't change unnoticed.
+ */
 interface WidgetCore {
   coreService: { onUserInput(listener: () => void): unknown; isCursorHidden: boolean }
   _oscLinkService: { getLinkData(id: number): { uri: string } | undefined }
@@ -9,7 +12,10 @@ interface WidgetCore {
 
 const coreOf = (terminal: Terminal) => (terminal as unknown as { _core: WidgetCore })._core
 
-/** Hears what the widget sends to its program. `typed` is false for what it answers by itself, such as its cursor's place. */
+/**
+ * Calls `listener` for all input for the program. `typed` is false for the widget's own answers, such as the cursor's
+ * position.
+ */
 export function onWidgetInput(terminal: Terminal, listener: (text: string, typed: boolean) => void): void {
   let isTyped = false
   coreOf(terminal).coreService.onUserInput(() => (isTyped = true))
@@ -20,7 +26,10 @@ export function onWidgetInput(terminal: Terminal, listener: (text: string, typed
   })
 }
 
-/** The widget forgets this itself: the cursor of a program that was killed would stay away from all that come after it. */
+/**
+ * Shows the cursor when the terminal is reset. The library forgets that, so a program that was killed could leave all
+ * later ones without a cursor.
+ */
 export function showCursorAfterReset(terminal: Terminal): void {
   terminal.parser.registerEscHandler({ final: 'c' }, () => {
     coreOf(terminal).coreService.isCursorHidden = false
@@ -28,7 +37,7 @@ export function showCursorAfterReset(terminal: Terminal): void {
   })
 }
 
-/** The widget, which is in a page, draws only when it may. Rows that it may not draw have to be refreshed later. */
+/** Lets the widget draw only while `mayDraw` allows it. The caller has to refresh the skipped rows later. */
 export function guardWidgetDrawing(terminal: Terminal, mayDraw: () => boolean): void {
   const service = coreOf(terminal)._renderService
   const draw = service._renderRows.bind(service)
@@ -42,7 +51,7 @@ export interface WidgetHyperlink {
   range: IBufferRange
 }
 
-/** The hyperlinks that a program has set on a row, which is counted from 1. */
+/** The hyperlinks that a program has set on a row. Rows count from 1. */
 export function hyperlinksOnRow(terminal: Terminal, row: number): WidgetHyperlink[] {
   const line = terminal.buffer.active.getLine(row - 1)
   if (!line) return []

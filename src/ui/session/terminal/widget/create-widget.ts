@@ -11,21 +11,24 @@ import { createDrawPacing } from './draw-pacing.ts'
 import { followKeyboardProtocol } from './keyboard-protocol.ts'
 import type { TerminalSize, TerminalSurface } from '../protocol/surface.ts'
 
-/** As many lines as the back end draws for a view that begins anew. */
+/** How many lines the widget keeps: as many as the back end sends to a new view. */
 const scrollbackLines = 5000
-/** A longer replay is read in pieces, between which the page answers keys. */
+/** A replay that is longer than this is written in pieces, so that the page can handle keys in between. */
 const replayPieceUnits = 32 * 1024
 
-/** A terminal as the page shows it. It outlives the view that made it. */
+/** The terminal widget in the page. It outlives the view that created it. */
 export interface TerminalWidget extends TerminalSurface {
   readonly terminal: Terminal
-  /** Fits the text to the font, once that has arrived. */
+  /** Sets the font, and measures the terminal again when it is loaded. */
   setFont(font: TerminalFont): void
-  /** Follows hyperlinks of programs for whatever view shows the widget now. */
+  /** Opens hyperlinks; set by the view that shows the widget now. */
   linkHandler: ILinkHandler | null
-  /** Gets what is typed, for whatever view shows the widget now. `typed` is false for what it answers by itself. */
+  /**
+   * Gets all input for the program; set by the view that shows the widget now. `typed` is false for the widget's own
+   * answers.
+   */
   onInput: ((text: string, typed: boolean) => void) | null
-  /** Whether the program wants to know Shift+Enter from Enter. */
+  /** Whether the program distinguishes Shift+Enter from Enter. */
   tellsKeysApart(): boolean
   dispose(): void
 }
@@ -108,7 +111,7 @@ export function createTerminalWidget(font: TerminalFont): TerminalWidget {
   return widget
 }
 
-/** Within what a terminal takes: a narrower view shows a part of it. */
+/** Limits a size to what a terminal supports. A smaller view shows only a part of it. */
 function boundedSize(size: TerminalSize | undefined): TerminalSize | undefined {
   if (!size || !Number.isFinite(size.cols) || !Number.isFinite(size.rows)) return undefined
   const { minCols, maxCols, minRows, maxRows } = terminalBounds

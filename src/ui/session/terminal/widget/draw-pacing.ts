@@ -1,21 +1,21 @@
 import type { Terminal } from '@xterm/xterm'
 import { guardWidgetDrawing } from './core.ts'
 
-/** Drawing that takes no longer than this never keeps output waiting for long. */
+/** Drawing that takes less time than this doesn't slow the output down noticeably. */
 const quickDrawMs = 50
-/** After a slow draw, output has this many times as long to itself. */
+/** After a slow draw, this many times its duration is left for reading output. */
 const restFactor = 2
 
 export interface DrawPacing {
-  /** Output waits to be read by the widget. The answer says that it has been. */
+  /** Call it when output waits to be read by the widget, and the answered function when it was read. */
   busy(): () => void
-  /** The screen stays as it is. The answer lets it be drawn again. */
+  /** Stops the drawing until the answered function is called. */
   hold(): () => void
 }
 
 /**
- * Keeps drawing from eating the time that reading output needs: the widget draws after every few kilobytes, which takes some
- * machines a third of a second. Those draw less often as long as output waits.
+ * Leaves enough time for reading output. The widget wants to draw after every few kilobytes, which takes a third of a
+ * second on some machines; there it draws less often while output waits.
  */
 export function createDrawPacing(terminal: Terminal): DrawPacing {
   let holds = 0

@@ -3,14 +3,14 @@ import type { Terminal } from '@xterm/xterm'
 const maxTries = 10
 
 export interface TerminalFocus {
-  /** Gives the widget the focus as soon as it takes it, unless the person puts it somewhere else meanwhile. */
+  /** Focuses the widget as soon as it can take the focus, unless the person focuses something else meanwhile. */
   request(): void
   dispose(): void
 }
 
 const isNowhere = (element: Element | null) => element === null || element === document.body
 
-/** A widget that has just come into the page doesn't always take the focus at once. */
+/** Focuses a widget that has just been added to the page, which doesn't always take the focus at once. */
 export function createTerminalFocus(terminal: Terminal): TerminalFocus {
   let frame = 0
   return {
@@ -34,7 +34,7 @@ export function createTerminalFocus(terminal: Terminal): TerminalFocus {
   }
 }
 
-/** Hears when the person does something outside of the terminal. */
+/** Calls `noticed` when the person does something outside of the terminal. */
 export function watchOutsideInteraction(root: HTMLElement, noticed: () => void): () => void {
   const notice = ({ target }: Event) => {
     if (target instanceof Node && target !== document.body && !root.contains(target)) noticed()

@@ -4,8 +4,8 @@ const tellsKeysApart = 1
 const maxLevels = 16
 
 /**
- * Follows whether the program has asked for keys to be told apart that are one key in a plain terminal. Each program that
- * asks takes its wish back when it ends.
+ * Tracks whether the running program has asked the terminal to distinguish keys such as Shift+Enter and Enter. Programs
+ * undo that when they end.
  */
 export function followKeyboardProtocol({ parser }: Pick<Terminal, 'parser'>): () => boolean {
   let levels: number[] = []

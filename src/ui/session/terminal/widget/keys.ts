@@ -10,20 +10,20 @@ import type { TypingOrder } from './typing-order.ts'
 
 export interface TerminalKeyOptions extends TerminalPasteHandlers {
   appHotkeys: Pick<HotkeyManager, 'wouldHandle' | 'wouldHandleAlways'> | null
-  /** A Windows shell runs in the terminal, wherever the page is. */
+  /** A Windows shell runs in the terminal, whichever system shows the page. */
   windowsShell: boolean
-  /** Tab moves the focus in place of being typed. */
+  /** Tab moves the focus instead of being typed. */
   tabLeavesTerminal: boolean
-  /** Ctrl+Z would put the program to sleep where nothing can wake it. */
+  /** Ignore Ctrl+Z, which would suspend a program that nothing can resume. */
   swallowCtrlZ: boolean
-  /** The program knows Shift+Enter, with which agents begin a new line of a prompt, from the Enter that sends it. */
+  /** The program distinguishes Shift+Enter, with which agents begin a new line, from Enter, which sends the prompt. */
   tellsKeysApart: boolean
   reservePaste: TypingOrder['reserve']
 }
 
 export type LiveKeyOptions = Omit<TerminalKeyOptions, 'appHotkeys'>
 
-/** Reads each option when it is needed. */
+/** Makes options whose values are read for each key. */
 export const terminalKeyOptions = (
   appHotkeys: TerminalKeyOptions['appHotkeys'],
   read: () => LiveKeyOptions,
@@ -57,7 +57,7 @@ export const terminalKeyOptions = (
 
 interface PageHotkeys {
   closeTab: readonly string[]
-  /** With Control, for shells. */
+  /** Keys that, together with Control, belong to the shell. */
   keptForShell: readonly string[]
 }
 
@@ -68,7 +68,7 @@ const hotkeys: PageHotkeys = {
 
 const shiftEnter = { combo: 'Shift+Enter', text: '\x1b[13;2u' }
 
-/** What macOS does in every text field, in the words of shells. */
+/** The editing keys of macOS text fields, with the sequences that do the same in a shell. */
 const macEditingKeys = [
   { combo: 'Mod+ArrowLeft', text: '\x01' },
   { combo: 'Mod+ArrowRight', text: '\x05' },
@@ -80,18 +80,18 @@ const macEditingKeys = [
 ]
 
 /**
- * Decides for each key whether the program gets it or the page. The options are read anew at each key, so a change counts
- * at once.
+ * Decides for each key whether the program or the page gets it. The options are read for each key, so changes count at
+ * once.
  */
 export function attachTerminalKeyHandler(terminal: Terminal, options: TerminalKeyOptions): { dispose(): void } {
   const platform = globalThis.navigator?.platform ?? ''
   const [isMac, isWindows] = [platform.startsWith('Mac'), platform.startsWith('Win')]
   const matchesAny = (event: KeyboardEvent, combos: readonly string[]) =>
     combos.some((combo) => matchesCombo(event, combo, isMac))
-  /** The key copied when it was pressed. Held on, it must not stop the program after all. */
+  /** The held key has copied text. Its repetitions must not reach the program, which they would interrupt. */
   let hasCopied = false
 
-  /** Answers whether the program gets the key. */
+  /** Answers true when the program gets the key. */
   function handle(event: KeyboardEvent): boolean {
     const { ctrlKey, shiftKey, altKey, metaKey, code, key, type, repeat } = event
     const onlyCtrl = ctrlKey && !shiftKey && !altKey && !metaKey

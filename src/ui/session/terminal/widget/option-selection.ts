@@ -1,8 +1,9 @@
 import type { Terminal } from '@xterm/xterm'
 
 /**
- * On a Mac, Option selects text where the program takes the mouse for itself, as Shift does elsewhere. The widget would
- * then select no columns with it anywhere, so it is told at each press which of both is meant.
+ * Lets Mac users select text with Option where the program uses the mouse, as Shift does on other systems. The
+ * library's setting for that would take Option's other use away, the selection of columns, so it is set anew at each
+ * press.
  */
 export function selectWithOption(terminal: Terminal): { dispose(): void } {
   const listening = new AbortController()

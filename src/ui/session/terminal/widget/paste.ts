@@ -7,16 +7,18 @@ import {
 } from '#ui/components/primitives/clipboard/clipboard.ts'
 import { logFailure } from '#ui/foundation/diagnostics/page-log.ts'
 
-/** Who may take a paste before it is typed into the terminal. */
+/** Handlers that get a paste before it is typed into the terminal. */
 export interface TerminalPasteHandlers {
   onImagePaste?: ((images: File[]) => void) | undefined
-  /** Answers whether it took the text. */
+  /** Answers true when it has handled the text. */
   onTextPaste?: ((text: string) => boolean) | undefined
-  /** For files that were copied in the file manager, which a page doesn't see. Answers whether there were any. */
+  /**
+   * Attaches files that were copied in the file manager, which a page can't see. Answers false when there were none.
+   */
   onNativeFilePaste?: (() => Promise<boolean>) | undefined
 }
 
-/** Answers whether the paste was taken; otherwise the widget types it. */
+/** Answers true when the paste was handled; otherwise the widget types it. */
 export function handleTerminalPaste(
   event: ClipboardEvent,
   { onImagePaste, onTextPaste, onNativeFilePaste }: TerminalPasteHandlers,
@@ -43,7 +45,10 @@ export function handleTerminalPaste(
   return false
 }
 
-/** What a key does that pastes by itself, where the browser sends no paste event. `type` gets an empty text when nothing is to be typed. */
+/**
+ * Pastes from the clipboard for keys for which the browser sends no paste event. `type` is called with an empty text
+ * when there is nothing to type.
+ */
 export async function pasteFromClipboard(
   { onImagePaste, onTextPaste, onNativeFilePaste }: TerminalPasteHandlers,
   type: (text: string) => void,
@@ -56,6 +61,9 @@ export async function pasteFromClipboard(
   if (images.length > 0) onImagePaste?.(images)
 }
 
-/** A program would take an end mark inside the text for the end of the paste, and run what follows as if it was typed. */
+/**
+ * Pastes a text without its escape characters: they could end the paste, and the program would run what follows as if
+ * it was typed.
+ */
 export const pasteText = (terminal: Pick<Terminal, 'paste'>, text: string): void =>
   terminal.paste(text.replaceAll('\x1b', ''))

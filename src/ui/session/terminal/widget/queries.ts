@@ -3,8 +3,8 @@ import type { Terminal } from '@xterm/xterm'
 const setsColour = (payload: string) => payload !== '' && payload !== '?'
 
 /**
- * Keeps the widget from answering what the back end answers: with several views a program would get several answers. It
- * also keeps programs from changing the colours of the theme.
+ * Keeps the widget from answering a program's queries, because the back end does: with several views, the program would
+ * get several answers. It also keeps programs from changing the theme's colours.
  */
 export function guardTerminalQueries({ parser }: Pick<Terminal, 'parser'>): { dispose(): void } {
   const take = () => true

@@ -6,8 +6,8 @@ import { useTheme } from '#ui/shell/theme/apply/theme-provider.tsx'
 import { terminalTheme } from './terminal-theme.ts'
 
 /**
- * Keeps in the settings which colours terminals have. Programs ask for them when they start, which is before a page shows
- * their terminal; only the back end can answer then.
+ * Stores the terminal colours in the settings. Programs ask for them when they start, before a page shows their
+ * terminal, and then the back end answers.
  */
 function TerminalColours() {
   const theme = useTheme()

@@ -3,7 +3,7 @@ import type { Polarity } from '#common/themes/files/listed-theme.ts'
 import { defaultTerminalColors, probeThemePalette, themeTerminalColors } from '#ui/shell/theme/apply/terminal-colors.ts'
 import type { ThemeOnScreen } from '#ui/shell/theme/apply/theme-provider.tsx'
 
-/** In the order of the escape codes: the plain ones, then the bright ones. */
+/** The 16 colours in the order of the escape codes: the normal ones, then the bright ones. */
 const ansi: Record<Polarity, string> = {
   dark:
     '#3b4048 #e5737b #8cc27a #e0c074 #7aa9e9 #c58ae0 #68bfc9 #c9ced6 ' +
@@ -13,7 +13,9 @@ const ansi: Record<Polarity, string> = {
     '#57606a #cf333d #3a8f3a #a17400 #2f74d8 #a050c8 #1786a0 #ffffff',
 }
 
-/** The colours of terminals in a theme. They are read off the page, so the theme has to be on it already. */
+/**
+ * The terminal's theme for the page's theme. Colours are read from the page, so its theme has to be applied already.
+ */
 export const terminalTheme = ({ polarity, own }: ThemeOnScreen): ITheme => ({
   ...themeTerminalColors({ ansi: ansi[polarity].split(' ') }),
   ...defaultTerminalColors(probeThemePalette(document), own?.vars ?? {}),

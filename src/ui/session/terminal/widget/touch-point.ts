@@ -3,8 +3,8 @@ import type { Terminal } from '@xterm/xterm'
 type Point = Record<'clientX' | 'clientY' | 'pageX' | 'pageY', number>
 
 /**
- * A long press opens a menu at a place that some browsers don't tell: the widget would then select the word in its
- * corner. Answers the function that ends it.
+ * Remembers where a long press happened, until the answered function is called. Some browsers open the context menu
+ * without a position, and the widget would then select the word in its corner.
  */
 export function captureTouchPoint({ element }: Pick<Terminal, 'element'>): () => void {
   if (!element) return () => {}

@@ -1,19 +1,21 @@
 import type { Terminal } from '@xterm/xterm'
 import { isWheelForProgram, pixelsPerLine, turnWheel } from './wheel.ts'
 
-/** A finger that moves less than this taps. */
+/** A finger that moves less than this many pixels taps. */
 const tapPixels = 6
 
-/** The widget follows no finger. One that moves up or down scrolls the lines, or what a program shows. */
+/**
+ * Scrolls with a finger, which the widget can't do itself: through its lines, or in the program that fills the screen.
+ */
 export function scrollByTouch(terminal: Terminal): { dispose(): void } {
   const listening = new AbortController()
   const { signal } = listening
   const { element } = terminal
   const screen = element?.querySelector('.xterm-screen')
-  /** Where the finger was. Nothing while its move is not for us. */
+  /** The finger's last position; undefined while its move doesn't scroll the terminal. */
   let last: Touch | undefined
   let isScrolling = false
-  /** Less than a line, for the next move. */
+  /** The part of the last move that was less than a line. It is added to the next one. */
   let restPixels = 0
 
   function start({ touches }: TouchEvent): void {
@@ -45,7 +47,10 @@ export function scrollByTouch(terminal: Terminal): { dispose(): void } {
   return { dispose: () => listening.abort() }
 }
 
-/** A terminal at the size of another window may be higher than its place, which the browser scrolls. */
+/**
+ * Whether the browser can scroll the element around the terminal, which is smaller than a terminal that has the size of
+ * another window.
+ */
 function canScroll(place: Element | null | undefined, by: number): boolean {
   if (!place || getComputedStyle(place).overflowY !== 'auto') return false
   const { scrollTop, scrollHeight, clientHeight } = place

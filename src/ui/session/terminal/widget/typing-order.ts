@@ -1,16 +1,25 @@
-/** The browser may ask the person before it opens the clipboard, and a terminal must not seem dead meanwhile. */
+/**
+ * How long typing waits for a paste. The browser may ask the person before it reads the clipboard, and the terminal
+ * must not seem dead meanwhile.
+ */
 const longestWaitMs = 2000
 
 export interface TypingOrder {
-  /** Sends the text, after whatever was typed or pasted before it. */
+  /** Sends a text after everything that was typed or pasted before it. */
   type(text: string): void
-  /** Keeps the place of a paste whose text has yet to be read. Call the answer to paste there, or to give the place up. */
+  /**
+   * Reserves the place of a paste whose text is still being read. Call the answered function to paste there, or without
+   * an argument to give the place up.
+   */
   reserve: () => (paste?: () => void) => void
-  /** Sends what waits, without the pastes that are still to come. */
+  /** Sends the waiting text without the pastes that are still being read. */
   release(): void
 }
 
-/** Keeps keys behind a paste that was asked for before them. Otherwise Enter would run a command that lacks its end. */
+/**
+ * Keeps typed keys behind an earlier paste whose text is still being read. Otherwise Enter would run an incomplete
+ * command.
+ */
 export function createTypingOrder(send: (text: string) => void): TypingOrder {
   interface Place {
     fill?: () => void

@@ -1,14 +1,17 @@
 import { WebglAddon } from '@xterm/addon-webgl'
 import type { ITerminalAddon, Terminal } from '@xterm/xterm'
 
-/** Browsers take the oldest context away from a page that has more than 16, whatever it draws. */
+/**
+ * The most contexts that terminals use. Browsers end the oldest context of a page that has more than 16, whatever it is
+ * used for.
+ */
 const maxContexts = 12
-/** Of the whole page. */
+/** The number of contexts in use on this page. */
 let liveContexts = 0
 
 export const countWebglContexts = (): number => liveContexts
 
-/** The widget's fast renderer. Its context is given back at once, and not when memory is tidied up. */
+/** The WebGL renderer of a widget. It frees its context at once, without waiting for the garbage collector. */
 export class CountedWebglRenderer implements ITerminalAddon {
   readonly #addon = new WebglAddon()
   #context: WebGL2RenderingContext | null = null
@@ -54,7 +57,7 @@ export class CountedWebglRenderer implements ITerminalAddon {
   }
 }
 
-/** Nothing where the browser has no WebGL, or no more of it: the widget then draws with elements. */
+/** Null where the browser has no WebGL context left; the widget then draws with elements. */
 export function createWebglRenderer(terminal: Terminal): CountedWebglRenderer | null {
   if (countWebglContexts() >= maxContexts) return null
   const renderer = new CountedWebglRenderer()

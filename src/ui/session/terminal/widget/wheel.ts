@@ -1,16 +1,16 @@
 import type { Terminal } from '@xterm/xterm'
 
-/** A wheel's notch is 100 to 120 pixels: three lines, as many as where it is counted in lines. Vim moves three rows for each. */
+/** A wheel's notch is 100 to 120 pixels, which makes three lines, as where browsers count in lines. */
 export const pixelsPerLine = 40
-/** Of one event: a flick of a touch pad would scroll a program for seconds. */
+/** The most lines for one event: without a limit, a flick on a touch pad would scroll a program for seconds. */
 const maxLines = 10
 const linesPerTick = 3
 
-/** The program scrolls what it shows itself. */
+/** Whether the program handles the wheel itself. */
 export const isWheelForProgram = ({ buffer, modes }: Pick<Terminal, 'buffer' | 'modes'>): boolean =>
   buffer.active.type === 'alternate' || modes.mouseTrackingMode !== 'none'
 
-/** One step for each line; up where `lines` is negative. */
+/** Sends the program one step for each line; negative `lines` scroll up. */
 export function turnWheel(
   screen: Element,
   lines: number,
@@ -22,7 +22,7 @@ export function turnWheel(
   }
 }
 
-/** Gives full-screen programs one step for each line that a wheel was turned, however fine its steps are. */
+/** Sends full-screen programs one step for each scrolled line, however finely the wheel reports. */
 export function translateWheelToLineSteps(terminal: Terminal): { dispose(): void } {
   let rest = 0
 

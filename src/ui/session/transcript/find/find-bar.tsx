@@ -6,7 +6,7 @@ import { IconButton } from '#ui/components/primitives/button/icon-button.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import styles from './find-bar.module.css'
 
-/** Leads to matches that aren't loaded. */
+/** A button that shows matches in history that isn't loaded. */
 export interface JumpButton {
   id: 'earlier' | 'later'
   label: string
@@ -17,17 +17,17 @@ export interface JumpButton {
 export interface FindBarProps {
   query: string
   onQueryChange: (query: string) => void
-  /** The place of the current match, from 0; -1 without one. */
+  /** The index of the current match; -1 when there is none. */
   index: number
   count: number
-  /** There are more matches than were counted. */
+  /** There are more matches than `count`. */
   truncated: boolean
   onStep: (direction: 1 | -1) => void
   onClose: () => void
-  /** Another value for each time that somebody opens the bar: the field takes the focus then. */
+  /** Grows each time the bar is opened, which focuses the field again. */
   openings: number
   jumps: readonly JumpButton[]
-  /** The messages that aren't loaded, and so aren't searched. */
+  /** Earlier messages that aren't loaded, and so aren't searched. */
   earlier: { isThere: boolean; isLoading: boolean; hasFailed: boolean; onLoad: () => void }
 }
 

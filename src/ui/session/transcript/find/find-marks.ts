@@ -5,7 +5,7 @@ import { useRowPaint } from '../search/use-row-paint.ts'
 import { revealInTranscript } from './reveal.ts'
 import type { TranscriptFind } from './use-find.ts'
 
-/** Paints what is found, and brings the match into sight that the search has come to. */
+/** Highlights the matches, and scrolls to the current one. */
 export function useFindMarks(
   root: RefObject<HTMLElement | null>,
   { isOpen, query, current, steps }: Pick<TranscriptFind, 'isOpen' | 'query' | 'current' | 'steps'>,
@@ -40,5 +40,5 @@ export function useFindMarks(
   }, [root, controls, steps])
 }
 
-/** The find bar lies over the conversation. */
+/** The height of the find bar, which covers the top of the conversation. */
 export const heightOfBar = (root: HTMLElement | null) => root?.querySelector('search')?.clientHeight ?? 0

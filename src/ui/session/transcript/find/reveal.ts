@@ -2,25 +2,25 @@ import { onUserInterrupt } from '../rows/list/reader-input.ts'
 import { rowAttribute, visibleRows, type RowPosition } from '../rows/list/scroll-view.ts'
 import type { ScrollControls } from '../rows/scroll-controls.ts'
 
-/** Sections slide open and long outputs unfold before a place stands still. */
+/** For how many frames the view follows a place whose surroundings still change, as while sections slide open. */
 const maxFrames = 90
 const stableFrames = 4
 const framesPerTry = 8
-/** What is found stands this far from the edges, so that the reader sees what is around it. */
+/** The distance that a match keeps from the view's edges, so that the text around it can be read. */
 const marginPx = 32
-/** Where it comes to when the view has to move, as a share of the view's height. */
+/** Where a match is placed when the view has to scroll, as a share of the view's height. */
 const restingShare = 0.33
 
 export interface RevealTarget {
-  /** The row's place in the list now; -1 when it is gone. */
+  /** The current index of the row; -1 when it is gone. */
   readIndex: () => number
-  /** Null as long as the place is not drawn. */
+  /** Finds the place in the page; null while it isn't drawn. */
   find: () => Range | null
-  /** How much of the view's top is covered, in pixels. */
+  /** How many pixels at the view's top are covered. */
   readCovered?: () => number
 }
 
-/** The rows that reach into sight, first those in which a match is seen without moving the view. */
+/** The ids of the visible rows. Those in which a match needs no scrolling come first. */
 export function listRowsInSight(view: Element | null, covered: number): string[] {
   const isCovered = ({ viewOffset }: RowPosition) => viewOffset < covered + marginPx
   return visibleRows(view)
@@ -29,8 +29,8 @@ export function listRowsInSight(view: Element | null, covered: number): string[]
 }
 
 /**
- * Brings a place of the conversation into sight, however far away and in whatever section it is, and follows it until it
- * stands still or the person scrolls. Answers how to stop.
+ * Scrolls to a place of the conversation, and keeps it in view until it stands still or the person scrolls. The
+ * answered function stops that.
  */
 export function revealInTranscript(
   controls: ScrollControls,
@@ -39,7 +39,7 @@ export function revealInTranscript(
   let frame: number | undefined
   let stopListening = () => {}
   let listened: HTMLElement | null = null
-  /** How far below the top of the view we have asked for the row; null as long as the view could stay where it is. */
+  /** The distance from the view's top at which the row was requested; null while no scrolling was needed. */
   let rowOffset: number | null = null
   let quietFrames = 0
   let frames = 0
@@ -86,7 +86,7 @@ export function revealInTranscript(
   return stop
 }
 
-/** Outputs and wide code scroll by themselves. */
+/** Scrolls boxes inside of the row, such as outputs and wide code. */
 function scrollInside(range: Range, row: Element): void {
   for (let box = range.startContainer.parentElement; box && box !== row; box = box.parentElement) {
     const [isTall, isWide] = [box.scrollHeight > box.clientHeight + 1, box.scrollWidth > box.clientWidth + 1]

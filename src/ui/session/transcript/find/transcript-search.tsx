@@ -10,13 +10,13 @@ import { FindBar, type FindBarProps, type JumpButton } from './find-bar.tsx'
 interface TranscriptSearchProps extends Omit<FindBarProps, 'jumps' | 'earlier'> {
   sessionId: string
   transcript: Pick<TranscriptViewModel, 'baseSeq' | 'epoch' | 'anchored'>
-  /** Of a transcript that isn't the session's live one. */
+  /** The pages of a transcript that isn't the session's live one. */
   pages?: EarlierPagesSource | undefined
-  /** Shows the history around a place that isn't loaded. */
+  /** Loads the history around a match that isn't loaded. */
   openAt?: ((anchor: HistoryTarget, query: string) => Promise<void>) | undefined
 }
 
-/** The find bar, with what it knows of the history that isn't loaded. */
+/** The find bar, with the number of matches in history that isn't loaded. */
 export function TranscriptSearch({ sessionId, transcript, pages, openAt, ...bar }: TranscriptSearchProps) {
   const { baseSeq } = transcript
   useTranscriptSearchOpened()
@@ -32,7 +32,7 @@ interface JumpsOptions extends Pick<TranscriptSearchProps, 'sessionId' | 'transc
   query: string
 }
 
-/** One button for what stands before the loaded messages, and one for what stands behind them. */
+/** The buttons that lead to matches before and after the loaded messages. */
 function useJumps({ sessionId, transcript, isLive, query, openAt }: JumpsOptions): JumpButton[] {
   const t = useTranslation()
   const { baseSeq, epoch, anchored } = transcript

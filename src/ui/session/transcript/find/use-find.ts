@@ -3,21 +3,26 @@ import { findRowAgain } from '../rows/entries/find-row.ts'
 import type { ListEntry } from '../rows/entries/list-entries.ts'
 import { searchTranscript, type SearchOrigin, type TranscriptSearchMatch } from '../search/search-transcript.ts'
 
-/** What the person has before their eyes, the best place for a match first. */
+/** The ids of the visible rows, the best place for a match first. */
 export type RowsInSight = readonly string[]
 
 interface FindState {
   isOpen: boolean
   query: string
-  /** The match that the person was led to. It stays the one, whatever the agent writes meanwhile. */
+  /** The match to which the person was led. It stays selected while the agent writes. */
   selected: TranscriptSearchMatch | null
-  /** Where the person reads: the rows that they see, or a match. Of too many matches, those around it count. */
+  /**
+   * Where the search begins: the visible rows, or a match. When there are too many matches, those around it are kept.
+   */
   from: RowsInSight | TranscriptSearchMatch | 'start' | 'end'
-  /** Where the conversation began when nothing was found in it. What the agent writes since then moves nobody there. */
+  /**
+   * The first row of the conversation when nothing was found. A match in what the agent writes later moves nobody
+   * there.
+   */
   fruitlessFrom: string | null
-  /** Counts what the person does: only then a match is brought before their eyes. */
+  /** Grows with each action of the person: only then does the view scroll to a match. */
   steps: number
-  /** Counts how often somebody has opened the search, or led it elsewhere. */
+  /** Grows each time the search is opened, or started from another place. */
   openings: number
 }
 
@@ -30,19 +35,19 @@ const closed: FindState = {
   steps: 0,
   openings: 0,
 }
-/** Whatever the person does begins anew. */
+/** The state after an action that starts a new search. */
 const searchAnew = ({ steps }: FindState) => ({ selected: null, fruitlessFrom: null, steps: steps + 1 })
 
 export type TranscriptFind = ReturnType<typeof useFind>
 
 interface FindOptions {
   entries: readonly ListEntry[]
-  /** The session's, from which paths on screen begin. */
+  /** The session's folder, to which shown paths are relative. */
   folder: string | undefined
   readSight: () => RowsInSight
 }
 
-/** What a person looks for in a conversation, and how far they have come. */
+/** The state of the search in a conversation. */
 export function useFind({ entries, folder, readSight }: FindOptions) {
   const [{ isOpen, query, selected, from, fruitlessFrom, steps, openings }, setState] = useState(closed)
   const sight = useMemo(() => placeInSight(entries, from), [entries, from])
@@ -95,10 +100,10 @@ export function useFind({ entries, folder, readSight }: FindOptions) {
     query,
     matches,
     current,
-    /** The place of `current` among all matches, from 0; -1 without one. */
+    /** The index of `current` among all matches; -1 when there is none. */
     index: index === -1 ? -1 : before + index,
     count: before + matches.length,
-    /** There are more than `count`. */
+    /** There are more matches than `count`. */
     truncated,
     steps,
     openings,
@@ -116,7 +121,7 @@ export function useFind({ entries, folder, readSight }: FindOptions) {
       }))
     },
     step,
-    /** The search goes on from a row that somebody has jumped to. */
+    /** Continues the search from a row that was jumped to. */
     startFrom: useCallback(
       (rowId: string | undefined, next: string) =>
         setState((state) => ({
@@ -132,13 +137,13 @@ export function useFind({ entries, folder, readSight }: FindOptions) {
 }
 
 interface Sight {
-  /** Of too many matches, those around it count. */
+  /** When there are too many matches, those around this place are kept. */
   origin: SearchOrigin
-  /** The rows that are seen, the best place for a match first. */
+  /** The indexes of the visible rows, the best place for a match first. */
   rows: readonly number[]
 }
 
-/** Rows that are no longer there were left for the end of the conversation. */
+/** The place from which to search. When the visible rows are no longer there, it is the end of the conversation. */
 function placeInSight(entries: readonly ListEntry[], from: FindState['from']): Sight {
   const indexOf = (rowId: string | undefined) => {
     const row = rowId === undefined ? undefined : findRowAgain(entries, rowId)
@@ -155,7 +160,7 @@ function placeInSight(entries: readonly ListEntry[], from: FindState['from']): S
 const isSameMatch = (one: TranscriptSearchMatch, other: TranscriptSearchMatch) =>
   one.itemId === other.itemId && one.openId === other.openId && one.occurrence === other.occurrence
 
-/** The match that was chosen; else one in sight, or the nearest to what is. */
+/** The selected match, else one in a visible row, else the nearest one. */
 function findCurrent(
   matches: readonly TranscriptSearchMatch[],
   selected: TranscriptSearchMatch | null,

@@ -16,14 +16,14 @@ export interface TranscriptHitGroup {
   session: FoundSession
   label: string
   rows: readonly TranscriptHitRow[]
-  /** Hits of the session that are not shown. */
+  /** How many hits of the session aren't listed. */
   more: number
 }
 
-/** What people call a session, and its agent. */
+/** Answers the names of a session and its agent. */
 export type SessionNames = (session: FoundSession) => { label: string; agentName: string }
 
-/** What was found in all conversations, session by session. */
+/** Groups the hits of a search through all conversations by session. */
 export function groupTranscriptHits(
   sessions: readonly FoundSession[],
   t: Translator,

@@ -1,8 +1,8 @@
-/** One character of a snippet, or the mark of a shell's prompt. */
+/** One UTF-16 unit of a snippet, or the icon that replaces a shell's prompt. */
 export type SnippetPiece =
   | {
       kind: 'char'
-      /** One UTF-16 code unit. */
+      /** The UTF-16 unit. */
       ch: string
       code: boolean
       match: boolean
@@ -11,13 +11,13 @@ export type SnippetPiece =
 
 type CharPiece = Extract<SnippetPiece, { kind: 'char' }>
 
-/** What a code unit of a snippet is. */
+/** The kinds of UTF-16 units in a snippet. */
 const [plain, markup, code] = [0, 1, 2]
 
-/** The language behind the opening fence. */
+/** The language after a fence's opening marker. */
 const fenceInfo = /^[^\s`]*(?:\n|$)/
 
-/** Finds the code in a snippet, as far as its backticks tell. `marks` has a place for each code unit. */
+/** Marks the code in a snippet, as far as its backticks show it. `marks` has an element for each UTF-16 unit. */
 export function markCodeSpans(text: string, marks: Uint8Array): void {
   const runs = [...text.matchAll(/`+/g)].map(({ index, 0: run }) => ({ start: index, end: index + run.length }))
   const lengthOf = (run: (typeof runs)[number]) => run.end - run.start
@@ -37,11 +37,11 @@ export function markCodeSpans(text: string, marks: Uint8Array): void {
   }
 }
 
-/** Where a match of the index begins and ends. */
+/** The characters with which the search index marks a match. */
 const [matchStart, matchEnd] = ['\u0001', '\u0002']
 const shellPrompt = /^[ \t]*\$ (?=\S)/gm
 
-/** A snippet as it is shown: without its markup, on one line, and not longer than somebody reads at a glance. */
+/** Prepares a snippet for display: without markdown, on one line, and cut to a readable length. */
 export function parseSnippet(snippet: string): SnippetPiece[] {
   const units: { ch: string; match: boolean }[] = []
   let isMatch = false
@@ -72,7 +72,7 @@ const isChar = (piece: SnippetPiece | undefined): piece is CharPiece => piece?.k
 const isSpace = (piece: SnippetPiece | undefined): piece is CharPiece => isChar(piece) && /\s/.test(piece.ch)
 const isCode = (piece: SnippetPiece | undefined) => isChar(piece) && piece.code
 
-/** Space is one blank, and none where it would stand at an edge. */
+/** Replaces each run of whitespace by one space, and removes it at both ends. */
 export function tidySnippetPieces(pieces: readonly SnippetPiece[]): SnippetPiece[] {
   const inner = pieces.filter(
     (piece, place) => !(isSpace(piece) && piece.code && (!isCode(pieces[place - 1]) || !isCode(pieces[place + 1]))),
@@ -89,11 +89,11 @@ export function tidySnippetPieces(pieces: readonly SnippetPiece[]): SnippetPiece
   return tidy
 }
 
-/** Longer snippets are cut. */
+/** The length at which snippets are cut. */
 const maxPieces = 180
 const piecesBefore = 60
 const piecesAfter = 110
-/** So far a cut moves on to begin with a whole word. */
+/** How far a cut may move to begin at a word. */
 const maxWordLength = 24
 
 const ellipsis: CharPiece = { kind: 'char', ch: '…', code: false, match: false }

@@ -8,7 +8,7 @@ interface TranscriptHitGroupsProps {
   onOpen: (row: TranscriptHitRow) => void
 }
 
-/** What was found, session by session, as items of a `CommandItems`. */
+/** Lists the hits by session, as items of a `CommandItems`. */
 export function TranscriptHitGroups({ groups, onOpen }: TranscriptHitGroupsProps) {
   return groups.map(({ session, label, rows, more }) => (
     <div key={session.sessionId} role="group" aria-label={label}>
@@ -27,7 +27,7 @@ export function TranscriptHitGroups({ groups, onOpen }: TranscriptHitGroupsProps
   ))
 }
 
-/** Neighbours that look the same are one element. */
+/** Joins neighbouring pieces that look the same into one element. */
 function joinPieces(pieces: readonly SnippetPiece[]) {
   const runs: { text: string; isCode: boolean; isMatch: boolean; isPrompt: boolean }[] = []
   for (const piece of pieces) {

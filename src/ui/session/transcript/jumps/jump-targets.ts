@@ -19,7 +19,7 @@ import type { TranscriptViewModel } from '../stream/stream-state.ts'
 import { useHistoryReader } from '../stream/use-history-pages.ts'
 import { useReadingPlace } from './stored-view.ts'
 
-/** `isCurrent()` is false as soon as somebody has asked for something else. */
+/** Answers a function that begins a request. `isCurrent()` turns false when another one has begun. */
 function useNewest(): () => () => boolean {
   const newest = useRef(0)
   return useCallback(() => {
@@ -28,7 +28,7 @@ function useNewest(): () => () => boolean {
   }, [])
 }
 
-/** Shows the part of an agent program's own file around a place. Null when something else was asked for meanwhile. */
+/** Shows a part of the agent program's own transcript file. Answers null when another place was requested meanwhile. */
 export function useFileWindowJump(
   sessionId: string,
 ): (anchor: TranscriptFileAnchor, query: string) => Promise<TranscriptStart | null> {
@@ -48,7 +48,7 @@ export function useFileWindowJump(
   )
 }
 
-/** Whoever looks for something sees that the conversation stays where it is. */
+/** Turns a failure into an answer. The person sees that the conversation hasn't moved, so there is no message. */
 async function withoutFailure<Answer>(what: string, work: Promise<Answer>): Promise<Answer | 'stale'> {
   logFailure(what, work)
   return await work.catch(() => 'stale' as const)
@@ -57,12 +57,12 @@ async function withoutFailure<Answer>(what: string, work: Promise<Answer>): Prom
 interface ChatJumpOptions {
   transcript: Pick<TranscriptViewModel, 'anchored' | 'baseSeq' | 'epoch'>
   entries: readonly ListEntry[]
-  /** Whether parts of the agent program's own file can be shown. */
+  /** Parts of the agent program's own transcript file can be shown. */
   usesFileWindows?: boolean
   onRequest?: (request: JumpRequest) => void
 }
 
-/** Where the conversation opens when somebody has asked for a place in it, with `openAt` or `jumpRequests`. */
+/** Shows the places of a live conversation that are requested with `openAt` or `jumpRequests`. */
 export function useChatJumpTargets(
   sessionId: string,
   { transcript: { anchored, baseSeq, epoch }, entries, usesFileWindows = false, onRequest }: ChatJumpOptions,
@@ -71,7 +71,7 @@ export function useChatJumpTargets(
   const reader = useHistoryReader(sessionId)
   const jumpInFile = useFileWindowJump(sessionId)
   const begin = useNewest()
-  /** Reads what the person read here before. */
+  /** The running load of the history that the person read last. */
   const [returning, setReturning] = useState<Promise<unknown> | null>(null)
 
   const openAt = useCallback(
@@ -138,11 +138,14 @@ export function useChatJumpTargets(
 interface WindowJumpOptions {
   epoch: string | null
   isLoaded: boolean
-  /** Of the part of the agent program's own file that is shown. */
+  /** The anchor in the shown part of the agent program's own transcript file. */
   fileAnchorSeq?: number | null
 }
 
-/** The same for a transcript that is shown as it was read: older history is only in the agent program's own file. */
+/**
+ * Does the same for a transcript that was read once, as of an archived session: its older history is only in the agent
+ * program's own file.
+ */
 export function useWindowJumpTargets(
   sessionId: string,
   { epoch, isLoaded, fileAnchorSeq = null }: WindowJumpOptions,

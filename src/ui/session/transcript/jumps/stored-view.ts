@@ -3,16 +3,19 @@ import { PaneIdentityContext, paneStates, type PaneIdentity } from '#ui/session/
 import { readingPlaceOf, type ReadingPlace } from '../reading/reading-place.ts'
 import { createOpenStates, type OpenStates } from '../rows/open-states.ts'
 
-/** All tool calls of a pane stand in one list, each with its session's id. */
+/**
+ * The key of a pane's opened tool calls. Each is stored with its session's id, because a pane can show several
+ * sessions.
+ */
 const expandedCallsKey = 'expandedToolCalls'
 
-/** Where the pane reads the session. Nothing where no pane remembers it. */
+/** The reading place that this pane remembers for a session; undefined where no pane remembers any. */
 export function useStoredScrollPosition(sessionId: string): ReadingPlace | undefined {
   const pane = use(PaneIdentityContext)
   return useMemo(() => (pane ? readingPlaceOf(sessionId, pane) : undefined), [pane, sessionId])
 }
 
-/** The same, or the session's own place where no pane remembers one. */
+/** The pane's reading place, or else the one of the session. */
 export function useReadingPlace(sessionId: string): ReadingPlace {
   const own = useMemo(() => readingPlaceOf(sessionId, null), [sessionId])
   return useStoredScrollPosition(sessionId) ?? own
@@ -25,7 +28,7 @@ const readExpanded = (pane: PaneIdentity): readonly string[] => {
   return Array.isArray(stored) ? stored.filter((key) => typeof key === 'string') : []
 }
 
-/** The tool calls that the person has opened in the pane. */
+/** The tool calls that the person has opened in this pane. */
 export function useStoredToolCallExpansion(sessionId: string): OpenStates | undefined {
   const pane = use(PaneIdentityContext)
   return useMemo(() => {

@@ -8,16 +8,19 @@ import type { TranscriptRows } from '../rows/transcript-rows.ts'
 interface WaitingRequestOptions {
   root: RefObject<HTMLElement | null>
   rows: TranscriptRows
-  /** Null while the newest part of the conversation is shown, which has what waits. */
+  /** Returns to the newest part of the conversation, which holds waiting requests; null while that is shown. */
   leaveHistory: (() => void) | null
 }
 
-/** Scrolls to a question or permission that the person was led to, by a notification for example. */
+/** Scrolls to a question or permission request to which the person was led, for example by a notification. */
 export function useWaitingRequest(sessionId: string, { root, rows, leaveHistory }: WaitingRequestOptions): void {
   const controls = useScrollControls()
   const latestRows = useRef(rows)
   const stop = useRef(() => {})
-  /** What was answered meanwhile never comes, and must not end the reading of older history again and again. */
+  /**
+   * The request for which older history was left. It is left only once for each, because an answered request never
+   * appears.
+   */
   const leftFor = useRef<string>(undefined)
   useEffect(() => {
     latestRows.current = rows
@@ -47,7 +50,7 @@ export function useWaitingRequest(sessionId: string, { root, rows, leaveHistory 
   })
 }
 
-/** The row in which a request waits for its answer; -1 when none does. */
+/** The index of the row that shows a waiting request, or -1. */
 export function findRowOfRequest({ entries, permissions }: TranscriptRows, requestId: string): number {
   const asks = (request: { requestId: string; resolved: boolean }) =>
     request.requestId === requestId && !request.resolved

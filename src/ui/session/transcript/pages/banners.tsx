@@ -4,7 +4,7 @@ import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import styles from './banners.module.css'
 
-/** Stands above a stretch of older history, and leads back to where the agent is now. */
+/** Stands above a part of the older history, and leads back to the live conversation. */
 export function AnchoredViewBanner({ onLeave }: { onLeave: () => void }) {
   const t = useTranslation()
   return (

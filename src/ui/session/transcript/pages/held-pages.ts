@@ -2,7 +2,7 @@ import { useCallback, useState } from 'react'
 import { useScrollControls } from '../rows/scroll-controls.ts'
 import { useEarlierPages, type EarlierPagesSource } from '../stream/use-history-pages.ts'
 
-/** Leaves the person where they read while rows come in above or below. */
+/** Answers a function that runs a load and keeps the visible rows in place while rows are added. */
 export function useHold(): <Value>(load: () => Promise<Value>) => Promise<Value> {
   const { holdFirstVisibleRow } = useScrollControls()
   return useCallback(
@@ -30,7 +30,7 @@ export function useHeldEarlierPages(pages: EarlierPagesSource) {
 
 export type PageControlState = 'hidden' | 'idle' | 'loading' | 'error'
 
-/** For pages that nobody else keeps an eye on. `loads` counts those that came. */
+/** The state of loading pages that have no store of their own. `loads` counts the loaded pages. */
 export function usePageLoadState(loader: () => Promise<unknown>) {
   const hold = useHold()
   const [{ state, loads }, setLoad] = useState<{ state: PageControlState; loads: number }>({ state: 'idle', loads: 0 })

@@ -48,7 +48,7 @@ function LoadedAnnouncement({ hasLoaded }: { hasLoaded: boolean }) {
   return <VisuallyHidden role="status">{hasLoaded && t('chat.earlier.loaded')}</VisuallyHidden>
 }
 
-/** A button that had the focus and is gone leaves it to the transcript. */
+/** Moves the focus to the transcript when the focused button disappears. */
 function useFocusRescue(isThere: boolean): void {
   const { getScrollNode } = useScrollControls()
   const wasThere = useRef(isThere)
@@ -59,7 +59,7 @@ function useFocusRescue(isThere: boolean): void {
   }, [isThere, getScrollNode])
 }
 
-/** Stands above the first row, as long as there is something before it. */
+/** Loads earlier rows. It stands above the first row while there are any. */
 export function LiveEarlierPagesControl({ pages }: { pages: EarlierPagesSource }) {
   const { loadEarlier, isLoading, error, hasEarlier, baseSeq } = useHeldEarlierPages(pages)
   const [seen, setSeen] = useState({ baseSeq, hasLoaded: false })
@@ -76,7 +76,7 @@ export function LiveEarlierPagesControl({ pages }: { pages: EarlierPagesSource }
 const stateOfLoad = (isLoading: boolean, error: unknown): PageControlState =>
   isLoading ? 'loading' : error ? 'error' : 'idle'
 
-/** Stands below a stretch of older history, and leads on towards the live conversation. */
+/** Loads later rows. It stands below a part of the older history, until that reaches the live conversation. */
 export function AnchoredLaterControl({ sessionId }: { sessionId: string }) {
   const { getScrollNode } = useScrollControls()
   const { loadLater, isLoading, error } = useLoadLater(sessionId)
@@ -94,7 +94,7 @@ interface FileWindowEarlierControlProps {
   loadEarlier: () => Promise<unknown>
 }
 
-/** The same for a part of an agent program's own file. */
+/** Loads earlier rows from an agent program's own transcript file. */
 export function FileWindowEarlierControl({ hasEarlier, loadEarlier }: FileWindowEarlierControlProps) {
   const { state, loads, press } = usePageLoadState(loadEarlier)
   const [seen, setSeen] = useState({ loads, hasLoaded: false })

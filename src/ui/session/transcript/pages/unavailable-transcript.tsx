@@ -2,7 +2,7 @@ import { FileQuestion } from 'lucide-react'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { ConversationEmptyState } from '../rows/elements/message.tsx'
 
-/** In place of a conversation that only its agent has written down, where that can't be read. */
+/** Shown when only the agent's own record has the conversation, and that can't be read. */
 export function UnavailableTranscript() {
   const t = useTranslation()
   return (

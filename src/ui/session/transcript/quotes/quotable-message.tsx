@@ -10,7 +10,7 @@ interface Quotable {
 const quotables = new WeakMap<Element, Quotable>()
 const quotableAttribute = 'data-quotable'
 
-/** The message that a place of the page belongs to, if passages of it can be quoted. */
+/** The message that contains a node; null or undefined when it can't be quoted. */
 export function quotableAround(node: Node): (Quotable & { element: Element }) | null | undefined {
   const start = node instanceof Element ? node : node.parentElement
   const element = start?.closest(`[${quotableAttribute}]`)
@@ -20,13 +20,13 @@ export function quotableAround(node: Node): (Quotable & { element: Element }) | 
 
 interface QuotableMessageProps {
   messageId: string
-  /** Missing where nobody writes. */
+  /** Missing where there is no composer. */
   onQuote: OnQuote | undefined
   quoteDisabled?: boolean
   children: ReactNode
 }
 
-/** Lets the person quote what they select in a message. `QuoteSelection` offers it. */
+/** Marks a message whose selected text can be quoted. `QuoteSelection` offers that. */
 export function QuotableMessage({ messageId, onQuote, quoteDisabled = false, children }: QuotableMessageProps) {
   const ref = useRef<HTMLDivElement>(null)
   useLayoutEffect(() => {

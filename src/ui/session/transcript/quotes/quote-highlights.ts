@@ -4,13 +4,13 @@ import { toLiveRange } from '../search/text-places.ts'
 import { walkSearchableText } from '../search/walk-text.ts'
 import { quoteKey, type TranscriptQuote } from './quote-locations.ts'
 
-/** The characters of a part of a row that are no space, each with the way back to where it stands. */
+/** The characters of a row's text that aren't whitespace, each with its position in the page. */
 interface TextTree {
   text: string
   placeOf: (index: number) => { node: Text; offset: number } | undefined
 }
 
-/** The row's own text first, then that of each shadow root in it. */
+/** Reads the row's own text, and then that of each shadow root in it. */
 function readTextTrees(row: Element): TextTree[] {
   const trees = new Map<Node, { text: string; pieces: { node: Text; start: number }[] }>([
     [row, { text: '', pieces: [] }],
@@ -33,7 +33,7 @@ function readTextTrees(row: Element): TextTree[] {
   }))
 }
 
-/** Where the nth character that is no space stands in a text. */
+/** The position in a text of its nth character that isn't whitespace. */
 function offsetOfCharacter(text: string, nth: number): number {
   let left = nth
   for (let offset = 0; offset < text.length; offset++) {
@@ -47,7 +47,7 @@ interface Occurrence {
   start: number
 }
 
-/** Paints the passages that are quoted in the prompt, and answers where each stands; null for one that isn't drawn. */
+/** Highlights the passages that the prompt quotes. Answers the range of each, or null for one that isn't drawn. */
 export function applyQuoteHighlights(
   container: Element,
   quotes: readonly (TranscriptQuote | null)[],
@@ -94,7 +94,7 @@ function findOccurrences(trees: readonly TextTree[], needle: string): Occurrence
   })
 }
 
-/** The one that was quoted; else the nearest to it. */
+/** Chooses the occurrence that was quoted, or else the nearest one. */
 function chooseOccurrence(
   candidates: readonly Occurrence[],
   length: number,
@@ -122,7 +122,7 @@ const noOffsets: QuoteOffsets = { quoteStart: -1, quoteEnd: -1 }
 
 const countCharacters = (text: string) => text.replace(/\s+/g, '').length
 
-/** Where a selection stands in a row, in characters that are no space. */
+/** The start and end of a selection in a row, counted in characters that aren't whitespace. */
 export function quoteOffsetsFromSelection(
   row: Element | null,
   selection: Pick<Selection, 'rangeCount' | 'getRangeAt' | 'toString'> | null,

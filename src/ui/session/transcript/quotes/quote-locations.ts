@@ -4,23 +4,23 @@ import { entrySearchText, type SearchSegment } from '../search/entry-text.ts'
 
 /** Where a quote was taken from. */
 export interface QuoteLocation {
-  /** The row, or the tool call inside of one. */
+  /** The id of the row, or of a tool call inside of one. */
   messageId: string
-  /** In characters of the row that are no space; -1 when nobody knows. */
+  /** The start in the row's text, counted in characters that aren't whitespace; -1 when unknown. */
   start: number
   end: number
 }
 
 export type OnQuote = (quote: string, location: QuoteLocation) => void
 
-/** Quotes lose their line breaks and indents on the way through a prompt. */
+/** A text without whitespace and case, for comparing quotes: a prompt changes their line breaks and indents. */
 export const quoteKey = (quote: string): string => quote.replace(/\s+/g, '').replaceAll('İ', 'i').toLowerCase()
 
 export type QuoteRecords = ReadonlyMap<string, QuoteLocation>
 
 const noRecords: QuoteRecords = new Map()
 
-/** Remembers where the quotes of a prompt come from, as long as they stand in it. */
+/** Remembers where the quotes of a prompt come from, while the prompt contains them. */
 export function useQuoteLocations() {
   const [records, setRecords] = useState(noRecords)
   return {
@@ -40,22 +40,22 @@ export function useQuoteLocations() {
 }
 
 export interface TranscriptQuote extends Pick<QuoteLocation, 'start' | 'end'> {
-  /** The row that holds it. */
+  /** The id of the row that contains the quote. */
   itemId: string
   quote: string
 }
 
 export interface LocatedQuote extends TranscriptQuote {
   itemIndex: number
-  /** The section that has to be open. */
+  /** The id of the section that has to be opened. */
   openId: string
 }
 
-/** The conversation is looked through again with each new row, and most of it stays the same. */
+/** The comparison keys of texts. All of them are compared with each new row, and most stay the same. */
 const segmentKeys = new WeakMap<SearchSegment, string>()
 const keyOfSegment = (segment: SearchSegment) => segmentKeys.getOrInsertComputed(segment, ({ text }) => quoteKey(text))
 
-/** Finds the rows of quotes, by where they were taken from or by their words. Null for one that stands nowhere. */
+/** Finds the rows of quotes: by their known location, or else by their text. Null for a quote that isn't found. */
 export function locateQuotes(
   quotes: readonly string[],
   records: QuoteRecords,

@@ -10,7 +10,7 @@ import { useQuotesInPrompt } from './quotes-in-prompt.ts'
 
 const none: readonly LocatedQuote[] = []
 
-/** Paints the passages that the prompt quotes, and leads to each of them. */
+/** Highlights the passages that the prompt quotes, and scrolls to each on demand. */
 export function useQuoteMarks(
   root: RefObject<HTMLElement | null>,
   {
@@ -20,7 +20,7 @@ export function useQuoteMarks(
   }: {
     entries: readonly ListEntry[]
     draft: PromptDraft | undefined
-    /** The session's, as the search has it. */
+    /** The session's folder, as for the search. */
     folder: string | undefined
   },
 ) {

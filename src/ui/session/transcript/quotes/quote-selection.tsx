@@ -5,10 +5,10 @@ import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import styles from './quote-selection.module.css'
 import { readSelectedPassage, type SelectedPassage } from './selected-passage.ts'
 
-/** Between the button and the selected text, in pixels. */
+/** The distance between the button and the selected text, in pixels. */
 const gapPx = 6
 
-/** Offers to quote what the person selects in `root`, beside the selection. With the keyboard, Tab leads there. */
+/** Shows a button beside selected text in `root`, which quotes it. Tab leads to the button. */
 export function QuoteSelection({ root }: { root: RefObject<HTMLElement | null> }) {
   const t = useTranslation()
   const button = useRef<HTMLButtonElement>(null)
@@ -79,7 +79,10 @@ export function QuoteSelection({ root }: { root: RefObject<HTMLElement | null> }
   )
 }
 
-/** Above the first line; below the last one where there is no room, and where the system puts its own menu above. */
+/**
+ * Places the button above the selection. It stands below when there is no room, or when the system shows its own menu
+ * above.
+ */
 function placeBeside(range: Range, area: HTMLElement, button: HTMLElement): void {
   const frame = area.getBoundingClientRect()
   const lines = range.getClientRects()

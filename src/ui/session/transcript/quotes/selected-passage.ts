@@ -4,7 +4,7 @@ import { quotableAround } from './quotable-message.tsx'
 import { quoteOffsetsFromSelection } from './quote-highlights.ts'
 import type { OnQuote, QuoteLocation } from './quote-locations.ts'
 
-/** A passage that the person has selected, and that can be quoted. */
+/** Selected text that can be quoted. */
 export interface SelectedPassage {
   quote: string
   location: QuoteLocation
@@ -12,7 +12,7 @@ export interface SelectedPassage {
   range: Range
 }
 
-/** Of a selection that reaches over several messages, the first one's part. */
+/** Reads the selection. When it spans several messages, only the first one's part counts. */
 export function readSelectedPassage(root: Element, selection: Selection | null): SelectedPassage | null {
   const range = selection && !selection.isCollapsed && selection.rangeCount > 0 ? selection.getRangeAt(0) : null
   const quotable = range && root.contains(range.startContainer) && quotableAround(range.startContainer)
@@ -28,7 +28,10 @@ export function readSelectedPassage(root: Element, selection: Selection | null):
   return { quote, location: { messageId, start, end }, onQuote, range }
 }
 
-/** As it is read: blocks begin on a new line, and what stands beside the words is left out. */
+/**
+ * The text as a person reads it: each block begins on a new line, and texts that don't belong to the message are left
+ * out.
+ */
 function textInside(element: Element, range: Range): string {
   let text = ''
   let block: Element | null = null

@@ -5,25 +5,28 @@ import { paneStates, type PaneIdentity } from '#ui/session/view/pane-state.ts'
 import type { ScrollPosition } from '../rows/list/scroll-view.ts'
 
 /**
- * Where a person reads in a session. List, search, jumps and paging all read and write this, and nothing else knows it.
- * It outlives the page that shows it, and the rows: the live conversation takes over from a stretch of history at the
- * same row.
+ * Where a person reads in a session. The list, the search, jumps and paging all read and write it, and nothing else
+ * stores it. It outlives the page's view, and names a row, so that the live conversation can take over from loaded
+ * history at the same row.
  */
 export interface ReadingPlace {
-  /** Another key is another place. */
+  /** Identifies the place: a view whose key changes shows another one. */
   key: string
-  /** Null for who has not read here yet. */
+  /** Null when the session wasn't read here yet. */
   read(): ScrollPosition | null
-  /** The person has scrolled, or was brought there. */
+  /** Call it when the person has scrolled, or was scrolled somewhere. */
   write(position: ScrollPosition): void
 }
 
 const positionKey = (sessionId: string) => `scroll:${sessionId}`
 const maxSessions = 500
-/** By session: where it was last read, in whatever pane. */
+/** Where each session was last read, in any pane. */
 const lastRead = new Map<string, ScrollPosition>()
 
-/** Of one pane, or of the session wherever no pane keeps a place. A new pane goes on where the session was last read. */
+/**
+ * The reading place of one pane. Without a pane, it is that of the session. A new pane begins where the session was
+ * last read.
+ */
 export function readingPlaceOf(sessionId: string, pane: PaneIdentity | null): ReadingPlace {
   const key = positionKey(sessionId)
   return {
@@ -49,15 +52,18 @@ function parsePosition(stored: unknown): ScrollPosition | null {
   return { rowId, viewOffset: offset, ...(typeof seq === 'number' && { seq }) }
 }
 
-/** A row that somebody wants to see, since they opened it from a search or a link. */
+/** The row at which a session opens, after a click on a search result or link. */
 export interface TranscriptStart {
-  /** What they searched for. */
+  /** The searched text. */
   query: string
-  /** An update that the row holds; null when nobody knows which. */
+  /** The number of an update that the row holds; null when it isn't known. */
   anchorSeq: number | null
 }
 
-/** By session, until a view has come to it, also when that opens only later. Without `anchorSeq`, it is still looked for. */
+/**
+ * The row at which each session will open. It is kept until a view has shown it. Without `anchorSeq`, the row's number
+ * is still being looked up.
+ */
 const wantedRows = new Map<string, Pick<TranscriptStart, 'query'> & Partial<TranscriptStart>>()
 const changed = new ListenerSet<void>()
 
@@ -81,7 +87,7 @@ export const wantedRow = {
 export const useWantedRow = (sessionId: string): TranscriptStart | null =>
   useSyncExternalStore(changed.add, () => wantedRow.get(sessionId))
 
-/** The wanted row alone. What was searched for stays with it. */
+/** Reads and sets only the row; the searched text stays. */
 export const sessionViewAnchor = {
   get: (sessionId: string): number | null => wantedRow.get(sessionId)?.anchorSeq ?? null,
   set(sessionId: string, seq: number | null): void {

@@ -2,7 +2,10 @@ import type { Translator } from '#contract/messages/translator.ts'
 
 const runs = /\n(?:[^\S\n]*\n){4,}/g
 
-/** For texts by which a person decides: many empty lines would push what follows out of their sight. */
+/**
+ * Replaces long runs of empty lines by their number, in texts by which a person decides: they would push what follows
+ * out of sight.
+ */
 export const countEmptyLines = (t: Translator, text: string): string =>
   text.replace(runs, (run) => {
     const count = run.split('\n').length - 2

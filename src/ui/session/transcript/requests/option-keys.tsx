@@ -3,7 +3,7 @@ import styles from './option-keys.module.css'
 
 const numberedOptions = 9
 
-/** The key that picks an option, for the first nine. */
+/** Shows the key that picks an option; only the first nine have one. */
 export const OptionKeyBadge = ({ index }: { index: number }) =>
   index < numberedOptions ? (
     <kbd aria-hidden className={styles.key}>
@@ -14,8 +14,8 @@ export const OptionKeyBadge = ({ index }: { index: number }) =>
 export type NumberKeyEvent = KeyboardEvent | PageKeyboardEvent
 
 /**
- * The place of the option that a key means, or nothing. A key that is held down picks once, and whoever writes a number
- * into a field picks nothing.
+ * The index of the option that a key picks. Undefined for other keys, for a held key, and for numbers that are typed
+ * into a field.
  */
 export function optionIndexOf(event: NumberKeyEvent): number | undefined {
   const { key, target } = event

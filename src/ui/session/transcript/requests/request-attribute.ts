@@ -1,2 +1,2 @@
-/** On the card that asks the person something; its value is the request's id. */
+/** The attribute of a card that shows a waiting request. Its value is the request's id. */
 export const requestAttribute = 'data-waiting-request'

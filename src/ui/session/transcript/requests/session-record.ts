@@ -2,7 +2,7 @@ import { shortenPath } from '#common/text/shorten-path.ts'
 import type { SessionRecord } from '#common/session/record.ts'
 import { useAgentSessions } from '#ui/session/data/roster.ts'
 
-/** A part of a session's record, from the list that the page has read; nothing for a session that it doesn't know. */
+/** Selects a part of a session's record; undefined for a session that the page doesn't know. */
 export const useSessionFacts = <Part>(sessionId: string, select: (session: SessionRecord) => Part): Part | undefined =>
   useAgentSessions(
     (sessions) => {
@@ -14,7 +14,7 @@ export const useSessionFacts = <Part>(sessionId: string, select: (session: Sessi
 
 const folderOf = ({ worktreePath }: SessionRecord) => worktreePath
 
-/** How a path reads beside the session: from the session's own folder on. */
+/** Shortens paths by the session's folder. */
 export function useShortPath(sessionId: string): (path: string) => string {
   const folder = useSessionFacts(sessionId, folderOf)
   return (path) => shortenPath(path, folder)

@@ -3,14 +3,16 @@ import type { EntryOf, ListEntry } from './entries/list-entries.ts'
 
 export interface RowProps<Kind extends ListEntry['type']> {
   entry: EntryOf<Kind>
-  /** The row stands inside another one: a subagent's, or a cluster's. */
+  /** The row stands inside of a subagent's or a cluster's row. */
   nested?: boolean
 }
 
 /** Which component draws which kind of entry. The table itself is in `row-components.ts`. */
 export type RowComponents = { readonly [Kind in ListEntry['type']]: ComponentType<RowProps<Kind>> }
 
-/** Rows that hold other rows would import themselves if they reached for the table. */
+/**
+ * The table of row components. Rows that contain other rows get it from here, because importing it would make a circle.
+ */
 export const RowComponentsContext = createContext<RowComponents | null>(null)
 
 /** Draws an entry of any kind: `<EntryRow entry={entry} />`. */

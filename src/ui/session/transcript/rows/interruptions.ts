@@ -1,11 +1,11 @@
 import { createPageValue, usePageValue } from '#ui/foundation/page-value.ts'
 
-/** More prompts than anybody interrupts while a page is open. */
+/** The most prompts that are remembered. */
 const maxMarks = 200
 
 const marked = createPageValue<ReadonlySet<string>>(new Set())
 
-/** The person has cut the agent off in its work on this prompt, to send another one. */
+/** Remembers that the person has interrupted the agent's work on this prompt to send another one. */
 export const markInterruption = (promptRowId: string): void =>
   marked.set(new Set([...marked.read(), promptRowId].slice(-maxMarks)))
 

@@ -1,6 +1,6 @@
 import { ListenerSet } from '#ui/foundation/client/event-hub.ts'
 
-/** Remembers which sections are open, by a key of the section's own, such as the id of its tool call. */
+/** Remembers which sections are open, by a key such as the id of a tool call. */
 export interface OpenStates {
   isOpen(key: string): boolean | undefined
   subscribe(key: string, listener: () => void): () => void
@@ -28,23 +28,23 @@ export function createOpenStates(): OpenStates {
   }
 }
 
-/** The sections that have to be open, since somebody looks for what is in them. */
+/** The sections that have to be open because something in them is searched for. */
 export interface SectionTargets {
-  /** What the search has come to. */
+  /** The section that contains the current match. */
   matchOpenId: string | null
-  /** Folded, as `foldText` does. */
+  /** The searched text, as `foldText` writes it. */
   needle: string
-  /** The quote that the person wants to see in its place. */
+  /** The section that contains the quote to show. */
   quoteOpenId: string | null
 }
 
 const noTargets: SectionTargets = { matchOpenId: null, needle: '', quoteOpenId: null }
 
-/** Parts of a section have its id, a colon and a name of their own: they are found inside of it. */
+/** Whether an id belongs to a part of a section: such ids are the section's, followed by a colon and a name. */
 const isInside = (openId: string | null, sectionId: string) =>
   openId !== null && (openId === sectionId || openId.startsWith(`${sectionId}:`))
 
-/** Which sections were opened for what is in them. They stay open when the search has moved on. */
+/** The sections that were opened for a target. They stay open when the search moves on. */
 export class TargetedSections {
   #targets = noTargets
   readonly #opened = new Set<string>()
@@ -62,7 +62,7 @@ export class TargetedSections {
     return sectionIds.some((id) => isInside(matchOpenId, id) || isInside(quoteOpenId, id))
   }
 
-  /** Whether a text that is only shown in part has to be shown whole. */
+  /** Whether a partly shown text has to be shown whole, because its hidden part contains the target. */
   needs(sectionId: string, hidden: () => string): boolean {
     const { matchOpenId, needle, quoteOpenId } = this.#targets
     return isInside(quoteOpenId, sectionId) || (isInside(matchOpenId, sectionId) && hidden().includes(needle))

@@ -1,14 +1,20 @@
 import { useLayoutEffect, useState, useSyncExternalStore } from 'react'
 import { ListenerSet } from '#ui/foundation/client/event-hub.ts'
 
-/** A long list or table is drawn as a whole with each change. One that takes no longer than this never holds up the page. */
+/** Drawing that takes less time than this doesn't slow the page down noticeably. */
 const quickDrawMs = 50
-/** After a slow draw, the page has this many times as long for everything else. */
+/** After a slow draw, this many times its duration is left for the rest of the page. */
 const restFactor = 2
-/** Timers of a page in the background are late by up to a minute, which says nothing about its drawing. */
+/**
+ * The longest pause after a draw. A timer of a background page can be a minute late, which must not count as slow
+ * drawing.
+ */
 const longestRestMs = 3000
 
-/** What changes with every few letters. Its readers are told of all changes, or of fewer when they draw it slowly. */
+/**
+ * A value that changes with every few letters, such as a long list or table that is being written. When its readers
+ * draw it slowly, they are told of fewer changes.
+ */
 export interface PacedValue<T> {
   get: () => T
   set(value: T, options?: { atOnce: boolean }): void
@@ -18,7 +24,7 @@ export interface PacedValue<T> {
 export function createPacedValue<T>(initial: T): PacedValue<T> {
   let current = initial
   let latest = initial
-  /** Runs from the beginning of a draw until the page has rested from it. */
+  /** Set from the beginning of a draw until the pause after it has ended. */
   let timer: ReturnType<typeof setTimeout> | undefined
   const listeners = new ListenerSet<void>()
 
@@ -51,7 +57,7 @@ export function createPacedValue<T>(initial: T): PacedValue<T> {
   }
 }
 
-/** The value, or for a moment an earlier one when the component takes long to draw it. */
+/** The value, or for a moment an earlier one when the component draws it slowly. */
 export function usePacedValue<T>(value: T): T {
   const [paced] = useState(() => createPacedValue(value))
   useLayoutEffect(() => paced.set(value), [paced, value])

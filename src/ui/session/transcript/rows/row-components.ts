@@ -13,8 +13,8 @@ import { ThoughtRow } from './messages/thought-row.tsx'
 import { UserRow } from './messages/user-row.tsx'
 
 /**
- * Which component draws which kind of entry. To draw a kind in another way, write a component that takes
- * `RowProps<kind>` and name it here. What several rows share is in `transcript-scope.ts`.
+ * Maps each kind of entry to its component. To draw a kind differently, write a component that takes `RowProps<kind>`
+ * and enter it here. What several rows share is in `transcript-scope.ts`.
  */
 export const rowComponents: RowComponents = {
   user: UserRow,

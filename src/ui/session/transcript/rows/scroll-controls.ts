@@ -4,20 +4,20 @@ import type { ScrollPosition } from './list/scroll-view.ts'
 /** Moves the transcript of one session view. It does nothing while the view has no transcript. */
 export interface ScrollControls {
   /**
-   * Keeps the first visible row at its place while rows are loaded above or below it, until the returned function was
+   * Keeps the first visible row in place while rows are loaded above or below it, until the answered function was
    * called and the list has settled: `const release = holdFirstVisibleRow(); await load().finally(release)`.
    */
   holdFirstVisibleRow: () => () => void
-  /** To give the transcript the focus: `getScrollNode()?.focus({ preventScroll: true })`. */
+  /** The element to focus for the transcript: `getScrollNode()?.focus({ preventScroll: true })`. */
   getScrollNode: () => HTMLElement | null
-  /** By the row's place in `TranscriptRows.entries`; `viewOffset` pixels below the top of the view. */
+  /** Scrolls to a row by its index in `TranscriptRows.entries`, `viewOffset` pixels below the view's top. */
   scrollToIndex: (index: number, viewOffset?: number) => void
-  /** Also follows the agent's output again. */
+  /** Scrolls to the end, and follows the agent's output again. */
   scrollToBottom: () => void
-  /** The list is about to give way to another one, which opens here. */
+  /** Call it before the list is replaced by another one, which opens at this position. */
   leaveFor: (position: ScrollPosition) => void
   isAtEnd: () => boolean
-  /** Calls with each change of `isAtEnd`. */
+  /** Subscribes to changes of `isAtEnd`. */
   onAtEndChanged: (listener: () => void) => () => void
 }
 

@@ -19,11 +19,11 @@ interface SectionScope {
 const SectionScopeContext = createContext<SectionScope | null>(null)
 
 export interface OpenStateScopeProps {
-  /** The section that holds what the search has come to. */
+  /** The section that contains the current match. */
   matchOpenId?: string | null | undefined
-  /** What is searched for. */
+  /** The searched text. */
   query?: string | undefined
-  /** The section that holds the quote that the person wants to see. */
+  /** The section that contains the quote to show. */
   quoteOpenId?: string | null | undefined
   store?: OpenStates | undefined
   children: ReactNode
@@ -36,8 +36,8 @@ const useNewScope = (store: OpenStates | undefined): SectionScope => {
 }
 
 /**
- * Keeps the sections inside as they were opened, though their rows leave the page, and opens those that hold a target.
- * Only the sections that a new target concerns are drawn anew.
+ * Remembers which sections inside are open, also while their rows aren't on the page, and opens those that contain a
+ * target. A new target renders only the sections that it concerns.
  */
 export function OpenStateScope({
   matchOpenId = null,
@@ -54,29 +54,32 @@ export function OpenStateScope({
   return <SectionScopeContext value={scope}>{children}</SectionScopeContext>
 }
 
-/** Of the scope around it; a section without one remembers for itself. */
+/** The surrounding scope. Without one, each section remembers its own state. */
 function useSectionScope(): SectionScope {
   const own = useNewScope(undefined)
   return use(SectionScopeContext) ?? own
 }
 
 interface SectionOptions {
-  /** By which the state is remembered, when that is not the section's id. */
+  /** The key under which the state is remembered, when it isn't the section's id. */
   storeKey?: string
-  /** As long as nobody has opened or closed it. */
+  /** Whether the section is open until somebody opens or closes it. */
   defaultOpen?: boolean
-  /** Ids of the sections inside. */
+  /** The ids of the sections inside. */
   inner?: readonly string[]
 }
 
-/** By which the search in the conversation finds a section. */
+/** The attributes by which the search finds a section's content. */
 export interface SegmentAttributes {
   'data-chat-search-segment'?: string
 }
 
 const none: readonly string[] = []
 
-/** `const [isOpen, setOpen, segment] = useSectionOpenState(entry.id)`; the section's content carries `segment`. */
+/**
+ * The open state of a section: `const [isOpen, setOpen, segment] = useSectionOpenState(entry.id)`. Spread `segment` on
+ * the element with the section's content.
+ */
 export function useSectionOpenState(
   openId: string,
   { storeKey = openId, defaultOpen = false, inner = none }: SectionOptions = {},
@@ -103,13 +106,13 @@ export function useSectionOpenState(
   return [(stored ?? defaultOpen) || wasOpened, setOpen, segment]
 }
 
-/** Whether something is looked for in a section that remembers for itself whether it is open. */
+/** Whether a target is in this section, for sections that keep their own state. */
 export function useIsTarget(openId: string): boolean {
   const { targets } = useSectionScope()
   return useSyncExternalStore(targets.subscribe, () => targets.isTarget([openId]))
 }
 
-/** Whether something that is looked for lies in the part of a long text that isn't shown. */
+/** Whether a target is in the hidden part of a long text. */
 export function useHiddenTarget(sectionId: string, hiddenText: () => string): boolean {
   const { targets } = useSectionScope()
   return useSyncExternalStore(targets.subscribe, () => targets.needs(sectionId, () => foldText(hiddenText())))

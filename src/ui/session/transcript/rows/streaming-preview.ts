@@ -2,7 +2,7 @@ import { createContext, use, useCallback, useSyncExternalStore } from 'react'
 import type { StreamingPreview } from '../stream/entries.ts'
 import { createPacedValue } from './paced-value.ts'
 
-/** The words of the reply that is being written. They change with every few letters, which concerns one row alone. */
+/** The text of the reply that is being written. It changes with every few letters, and only one row reads it. */
 export interface PreviewStore {
   get(entryId: string): StreamingPreview | null
   set(preview: StreamingPreview | null): void
@@ -24,7 +24,7 @@ export function createPreviewStore(): PreviewStore {
 
 export const PreviewStoreContext = createContext<PreviewStore>(createPreviewStore())
 
-/** Null for any row but the one that is being written. */
+/** Null for every row except the one that is being written. */
 export function useStreamingPreview(entryId: string): StreamingPreview | null {
   const store = use(PreviewStoreContext)
   const subscribe = useCallback((listener: () => void) => store.subscribe(listener), [store])

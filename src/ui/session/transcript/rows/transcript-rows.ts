@@ -7,19 +7,19 @@ import { toolCallsShownAsQuestions } from './entries/questions.ts'
 import { subagentChildrenByParent } from './entries/subagent-threads.ts'
 import { clusterToolCalls } from './entries/tool-clusters.ts'
 
-/** The rows as the list shows them. Indexes of rows, as `scrollToIndex` takes them, count `entries`. */
+/** The rows of the list. Indexes of rows, as in `scrollToIndex`, refer to `entries`. */
 export interface TranscriptRows {
   entries: readonly ListEntry[]
-  /** By tool call id: what the subagent behind it has done, in order. */
+  /** What each subagent has done, in order, by the tool call that started it. */
   subagentChildren: ReadonlyMap<string, readonly TranscriptEntry[]>
   permissions: PermissionBookkeeping
 }
 
-/** `const rows = useTranscriptRows(useSessionTranscript(sessionId))` */
+/** Makes the rows of a transcript: `const rows = useTranscriptRows(useSessionTranscript(sessionId))`. */
 export const useTranscriptRows = ({ messages, deferredToolCalls }: TranscriptViewModel): TranscriptRows =>
   useMemo(() => buildTranscriptRows(messages, deferredToolCalls), [messages, deferredToolCalls])
 
-/** Leaves out what stands inside another row, and folds runs of tool calls. */
+/** Leaves out entries that another row shows, and folds consecutive tool calls. */
 export function buildTranscriptRows(
   messages: readonly TranscriptEntry[],
   deferredToolCalls: readonly ToolCallEntry[],

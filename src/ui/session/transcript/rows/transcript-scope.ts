@@ -5,37 +5,37 @@ import type { SubagentSteps } from '../stream/stream-state.ts'
 import type { TurnMarkers } from '../stream/turn-markers.ts'
 import type { OnQuote } from '../quotes/quote-locations.ts'
 
-/** What the rows of one transcript share. It stays the same object while a reply is being written. */
+/** Facts that all rows of a transcript share. The object stays the same while a reply is being written. */
 export interface TranscriptScope {
   sessionId: string
   /** The agent is at work on its turn. */
   turnActive: boolean
   markers: TurnMarkers
-  /** The last words of each turn. What the agent says between its steps has no footer of its own. */
+  /** The ids of the last reply of each turn. Only these have a footer; texts between the agent's steps have none. */
   turnReplyIds: ReadonlySet<string>
-  /** By tool call id: what the subagent behind it has done, in order. */
+  /** What each subagent has done, in order, by the tool call that started it. */
   subagentChildren: ReadonlyMap<string, readonly TranscriptEntry[]>
-  /** What the history says of their number, as older ones may not be loaded. */
+  /** How many steps each subagent has taken, from the history, because older ones may not be loaded. */
   subagentSteps: SubagentSteps | undefined
-  /** Which requests show inside the rows of their tool calls. */
+  /** Which permission requests are shown in the rows of their tool calls. */
   permissions: PermissionBookkeeping
   /** Absent where prompts can't be edited. */
   editOfferOf?: (entry: UserEntry) => EditOffer | null
-  /** Quotes a reply in the prompt that the person writes. Absent where nobody can answer. */
+  /** Quotes a reply in the composer. Absent where there is none. */
   onReply?: (entry: AssistantEntry) => void
-  /** Begins another session that knows the conversation up to an update. Absent where there is no place for one. */
+  /** Starts another session with the conversation up to an update. Absent where no session can be started. */
   onGoOnFrom?: (seq: number) => void
-  /** Takes a passage that the person has selected into the prompt. */
+  /** Quotes a selected passage in the composer. */
   onQuote?: OnQuote
-  /** Takes a question of the agent into the prompt, with what was answered so far. Absent where nobody can answer. */
+  /** Moves an agent's question into the composer, with the answers typed so far. Absent where there is none. */
   onDiscuss?: (question: string, words: string) => void
-  /** The text that "Copy" takes for a message; null for the message's own text. */
+  /** Answers the text that "Copy" copies for a message, or null for the message's own text. */
   copyTextOf?: (messageId: string) => string | null
 }
 
-/** Whether a prompt can be changed and sent again, with everything after it taken back. */
+/** Whether a prompt can be edited and sent again, which removes everything after it. */
 export interface EditOffer {
-  /** Why not: the session is at work, the prompt is the first one, or the agent can't go back. */
+  /** Why it can't: the session is at work, the prompt is the first one, or the agent can't go back that far. */
   unavailable?: 'busy' | 'first' | 'history'
   onEdit: () => void
 }

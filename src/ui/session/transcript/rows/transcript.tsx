@@ -22,7 +22,10 @@ import { TranscriptFilesProvider } from './content/files/transcript-files.tsx'
 import { TranscriptScopeContext, type TranscriptScope } from './transcript-scope.ts'
 import { useTurnMarkers, useTurnReplies } from './use-turn-markers.ts'
 
-/** Around everything of one session's view that moves its transcript or asks where it is: `useScrollControls()`. */
+/**
+ * Provides the scroll controls for a transcript and everything around it that scrolls it or reads its position:
+ * `useScrollControls()`.
+ */
 export function TranscriptView({ children }: { children: ReactNode }) {
   const [controls] = useState(createScrollControls)
   return (
@@ -41,22 +44,24 @@ export interface TranscriptProps
   rows: TranscriptRows
   /** The agent is at work on its turn. */
   turnActive: boolean
-  /** Whose reader comes back to where they were, when there is no `positionMemory`: the session's, unless another one is named. */
+  /**
+   * The key under which the reading position is stored when there is no `positionMemory`; by default the session's id.
+   */
   anchorKey?: string
   positionMemory?: ReadingPlace | undefined
-  /** Stands there while the conversation has no row, such as `TranscriptEmptyState`. */
+  /** Shown while the conversation has no rows, such as `TranscriptEmptyState`. */
   emptyState?: ReactNode
-  /** Where earlier rows come from, when these are not the session's own. */
+  /** The source of earlier rows, when it isn't the session's own history. */
   pages?: EarlierPagesSource
-  /** What leads to earlier and later rows, when the transcript is no part of the session's log. */
+  /** The controls that load earlier and later rows, for a transcript that isn't part of the session's log. */
   pageControls?: { earlier: ReactNode; later: ReactNode } | undefined
-  /** Remembers which sections are open, when somebody keeps that beyond the view. */
+  /** Remembers which sections are open, when that outlives the view. */
   openStates?: OpenStates | undefined
-  /** What the person looks for. */
+  /** The targets of the search and of quotes. */
   targets?: Pick<OpenStateScopeProps, 'matchOpenId' | 'query' | 'quoteOpenId'>
-  /** Another value for another stretch of the history, which is another list. */
+  /** Identifies the shown part of the history. When it changes, another list is made. */
   listKey?: string | number | undefined
-  /** They scroll with the rows, above the first and below the last one. */
+  /** Scroll with the rows, above the first and below the last one. */
   header?: ReactNode
   footer?: ReactNode
 }

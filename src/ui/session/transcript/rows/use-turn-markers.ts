@@ -2,7 +2,7 @@ import { useMemo } from 'react'
 import type { TranscriptEntry } from '../stream/entries.ts'
 import { latestTurnMarkers, type TurnMarkers } from '../stream/turn-markers.ts'
 
-/** The markers of the latest turn. They stay the same object while they say the same, so that rows aren't drawn anew. */
+/** The markers of the latest turn. The object stays the same while they are equal, so that rows don't render again. */
 export function useTurnMarkers(
   entries: readonly TranscriptEntry[],
   turnActive: boolean,
@@ -20,7 +20,7 @@ export function useTurnMarkers(
   )
 }
 
-/** The last words of each turn that has ended. */
+/** The ids of the last reply of each finished turn. */
 export function useTurnReplies(entries: readonly TranscriptEntry[], turnActive: boolean): ReadonlySet<string> {
   return useSteadySet(useMemo(() => findTurnReplies(entries, turnActive), [entries, turnActive]))
 }
@@ -40,7 +40,7 @@ function findTurnReplies(entries: readonly TranscriptEntry[], turnActive: boolea
   return replies
 }
 
-/** The same set as long as it has the same members. */
+/** Answers the previous set while the members are the same. */
 function useSteadySet(members: ReadonlySet<string>): ReadonlySet<string> {
   const text = [...members].join('\n')
   return useMemo(() => new Set(text ? text.split('\n') : []), [text])

@@ -20,13 +20,18 @@ import { markdownText } from './markdown-text.ts'
 import { attachmentsSegment, promptSegment, resultSegment, titleSegment } from './segment-ids.ts'
 
 /**
- * One searchable piece of a row, in the order in which the row shows its pieces. They hold what is on screen once the
- * piece's section is open, and nothing else: else the search would lead to a place without a match.
+ * A searchable text of a row, in the order of display. It contains exactly what is on screen when its section is open:
+ * otherwise the search would lead to a place without a match.
  */
 export interface SearchSegment {
-  /** The section that has to be open, or the row. The element that shows the piece carries it. */
+  /**
+   * The id of the section that has to be open, or of the row. The element that shows the text has it as an attribute.
+   */
   openId: string
-  /** Folded. With `exact` it holds more than the row shows, and only tells quickly what can't be in there. */
+  /**
+   * The text, as `foldText` writes it. With `exact`, it contains more than the row shows, and only serves to exclude
+   * rows quickly.
+   */
   text: string
   exact?: () => string
 }
@@ -39,7 +44,7 @@ const known = new WeakMap<
   { folder: string | undefined; locale: string; segments: readonly SearchSegment[] }
 >()
 
-/** What can be found in an entry. Paths begin in the session's folder, as they do on screen. */
+/** The searchable texts of an entry. Paths are relative to the session's folder, as on screen. */
 export function entrySearchText(entry: ListEntry, folder?: string): readonly SearchSegment[] {
   const { locale } = translate
   const before = known.get(entry)
@@ -92,7 +97,7 @@ function readSegments(entry: ListEntry, folder: string | undefined): SearchSegme
   }
 }
 
-/** The content is in English, and the row tells most of it anew. */
+/** The text of a system entry. Its `content` is in English, so mostly the row's translated text is searched. */
 function systemText({ content, notice, turnRetryOutage, accountMove }: SystemEntry): string {
   if (notice?.kind === 'agent') return join([content, notice.description])
   if (turnRetryOutage) return turnRetryOutageText(translate, turnRetryOutage, Date.now())
@@ -129,7 +134,7 @@ function toolCallSearchText(call: ToolCallEntry, folder: string | undefined): Se
   }
 }
 
-/** Changes of files take the place of what the call was given and has answered. */
+/** The text of a tool call's content. Diffs replace its input and output, as on screen. */
 function bodySegment(call: ToolCallEntry, title: string, folder: string | undefined): SearchSegment {
   const { id, content = [], outputTooLargeBytes: bytes } = call
   const hasFailed = call.status === 'failed'

@@ -5,12 +5,12 @@ import type { TranscriptSearchMatch } from './search-transcript.ts'
 import { createTextPlaces, toLiveRange, type TextPlaces } from './text-places.ts'
 import { blockAround, walkSearchableText } from './walk-text.ts'
 
-/** `occurrence` is -1 when the search has come to none. */
+/** The current match; `occurrence` is -1 when there is none. */
 export type ActiveSearchMatch = Pick<TranscriptSearchMatch, 'itemId' | 'openId' | 'occurrence'>
 
 /**
- * Paints what is found in the rows that are on the page, and answers where the match stands that the search has come to,
- * once it is drawn. An empty query takes the paint away.
+ * Highlights the matches in the drawn rows, and answers the range of the current one if it is drawn. An empty query
+ * removes the highlights.
  */
 export function highlightChatSearch(root: Element, query: string, active: ActiveSearchMatch | null): Range | null {
   if (!canHighlight()) return null
@@ -34,7 +34,10 @@ export function highlightChatSearch(root: Element, query: string, active: Active
   return activeRange
 }
 
-/** The texts of a shadow root are searched for themselves: no range reaches over its edge. */
+/**
+ * Finds the matches in a row. The texts of shadow roots are searched separately, because no range can cross their
+ * border.
+ */
 function findInRow(row: Element, needle: string): StaticRange[] {
   const scopes = new Map<Node, { node: Text; text: string; gap: string }[]>()
   let block: Element | null = null

@@ -1,6 +1,6 @@
 /**
- * The words of a markdown text as they stand on screen, without its marks. It reads thousands of messages between two
- * keys, which no parser does, and leaves odd markdown as it is written.
+ * The visible text of markdown, without its markup. It is fast enough for thousands of messages between two keys, which
+ * no parser is, and leaves unusual markdown as it is.
  */
 export function markdownText(source: string): string {
   if (!anyMark.test(source)) return source
@@ -14,14 +14,14 @@ export function markdownText(source: string): string {
 }
 
 const anyMark = /[*_~`[\]<>\\&#|]|^[ \t]*(?:[-+=]|\d+[.)])/m
-/** A block that the agent is still writing has no end. */
+/** Matches a code fence, also one without an end, as while the agent is still writing. */
 const fencedCode =
   /^ {0,3}(?<fence>`{3,}|~{3,})[^`\n]*(?:\n(?<code>[^]*?))??(?:\n {0,3}\k<fence>[`~]*[ \t]*$|$(?![^]))/gm
 
-/** No match goes on from one block to the next. */
+/** Puts a block apart, so that no match spans two blocks. */
 const parted = (text = '') => `\n\n${text}\n\n`
 
-/** Rules, underlines of headings, and the line below the head of a table. */
+/** Matches lines that show no text: rules, underlines of headings, and the line below a table's head. */
 const ruleLine =
   /^[ \t]*(?:\|?[ \t]*:?-{2,}:?[ \t]*(?:\|[ \t]*:?-*:?[ \t]*)*|={2,}|(?:\*[ \t]*){3,}|(?:_[ \t]*){3,})$/gm
 const lineStart =
@@ -37,7 +37,7 @@ function readBlocks(text: string): string {
   return readInline(lines)
 }
 
-/** Of the marks that may begin at one place, the first that fits counts. */
+/** Matches inline markup. Of several forms that can begin at the same place, the first one counts. */
 const inlineMark = new RegExp(
   [
     /\\(?<escaped>[!-/:-@[-`{-~])/,

@@ -1,4 +1,4 @@
-/** Names of the page's text highlights. */
+/** The names of the page's CSS highlights. */
 export const highlightNames = {
   match: 'chat-search',
   active: 'chat-search-active',
@@ -8,7 +8,7 @@ export const highlightNames = {
 
 let sheet: CSSStyleSheet | undefined
 
-/** Texts in a shadow root need the styles in there. */
+/** Adds the highlights' styles to a shadow root, which doesn't inherit the page's. */
 export function adoptHighlightStyles(root: DocumentOrShadowRoot): void {
   if (!sheet) {
     sheet = new CSSStyleSheet()
@@ -29,10 +29,13 @@ export const canHighlight = (): boolean => 'highlights' in CSS
 
 type HighlightName = (typeof highlightNames)[keyof typeof highlightNames]
 
-/** Several transcripts on the page share its highlights. */
+/**
+ * The ranges of each highlight by the element around them, because several transcripts of the page share the
+ * highlights.
+ */
 const rangesByName = new Map<HighlightName, Map<Element, readonly AbstractRange[]>>()
 
-/** Paints these texts of one part of the page, and none of those that were painted there before. */
+/** Sets the highlighted ranges in one element. Those of other elements stay. */
 export function paintHighlight(name: HighlightName, root: Element, ranges: readonly AbstractRange[]): void {
   const byRoot = rangesByName.getOrInsertComputed(name, () => new Map())
   if (ranges.length === 0 && !byRoot.has(root)) return

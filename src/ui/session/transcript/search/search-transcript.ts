@@ -3,20 +3,20 @@ import { entrySearchText } from './entry-text.ts'
 import { needleOf } from './fold-text.ts'
 
 export interface TranscriptSearchMatch {
-  /** The row's place in the list. */
+  /** The index of the row in the list. */
   itemIndex: number
   itemId: string
-  /** The section that holds the match. */
+  /** The id of the section that contains the match. */
   openId: string
-  /** How many matches stand before it in that section. */
+  /** How many matches come before it in that section. */
   occurrence: number
 }
 
 export interface TranscriptSearchResult {
   matches: readonly TranscriptSearchMatch[]
-  /** How many stand before the first of these. */
+  /** How many matches come before the first of these. */
   before: number
-  /** There are more behind the last of these. */
+  /** There are further matches after the last of these. */
   truncated: boolean
 }
 
@@ -24,10 +24,10 @@ export const maxMatches = 1000
 
 const nothing: TranscriptSearchResult = { matches: [], before: 0, truncated: false }
 
-/** Where somebody reads: a row, or a match in it. */
+/** The place from which somebody searches: a row, or a match in it. */
 export type SearchOrigin = Pick<TranscriptSearchMatch, 'itemIndex'> & Partial<TranscriptSearchMatch>
 
-/** Places where the query stands in the loaded conversation, in their order: the first ones, or of many those around `from`. */
+/** Finds the matches in the loaded conversation, in order. When there are too many, those around `from` are kept. */
 export function searchTranscript(
   entries: readonly (ListEntry | undefined)[],
   query: string,
@@ -38,7 +38,7 @@ export function searchTranscript(
   if (needle === '') return nothing
   const matches: TranscriptSearchMatch[] = []
   let dropped = 0
-  /** The first match that isn't before `from`. */
+  /** The index of the first match at or after `from`. */
   let origin: number | undefined
   const answer = (): TranscriptSearchResult => {
     const last = Math.max(0, matches.length - maxMatches)

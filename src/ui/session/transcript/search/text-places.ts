@@ -1,17 +1,20 @@
-/** Texts of the page put together, with the way back from a character to where it stands. */
+/** The joined texts of several nodes, and the way back from a position to the node that holds it. */
 export interface TextPlaces {
   text: string
-  /** It doesn't follow changes of the page: thousands of them would slow each one down. */
+  /**
+   * Answers a static range, which doesn't follow changes of the page: thousands of live ranges would slow each change
+   * down.
+   */
   rangeOf: (start: number, end: number) => StaticRange
 }
 
 interface Piece {
   node: Text
-  /** Of its first character in the whole text. */
+  /** The position of the node's first character in the joined text. */
   start: number
 }
 
-/** A text in a place of its own may be parted from the others by characters that belong to none of them. */
+/** Joins the texts of nodes. `gap` is put between two texts that don't belong together. */
 export function createTextPlaces(nodes: readonly { node: Text; text: string; gap: string }[]): TextPlaces {
   const pieces: Piece[] = []
   let text = ''
@@ -43,7 +46,7 @@ export function createTextPlaces(nodes: readonly { node: Text; text: string; gap
   }
 }
 
-/** A range that can tell where it stands on screen. */
+/** Makes a live range, which can be measured. */
 export function toLiveRange({ startContainer, startOffset, endContainer, endOffset }: StaticRange): Range {
   const range = new Range()
   range.setStart(startContainer, startOffset)

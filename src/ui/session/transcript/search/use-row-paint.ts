@@ -1,6 +1,9 @@
 import { useLayoutEffect, type RefObject } from 'react'
 
-/** Paints texts of the transcript now, and again whenever rows come, go or change. `paint` is another function then. */
+/**
+ * Calls `paint` now, and again whenever the transcript's rows change. Pass another function when something else is to
+ * be highlighted.
+ */
 export function useRowPaint(root: RefObject<HTMLElement | null>, paint: ((root: HTMLElement) => void) | null): void {
   useLayoutEffect(() => {
     const element = root.current

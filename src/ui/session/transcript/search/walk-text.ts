@@ -1,7 +1,7 @@
-/** Marks what stands beside the conversation's words: neither searches nor quotes go through it. */
+/** The attribute of texts that don't belong to the conversation. Searches and quotes ignore them. */
 export const searchSkipAttribute = 'data-chat-search-skip'
 
-/** Calls with every text under an element, in its order, and with the document or shadow root that the text belongs to. */
+/** Calls back for each text below an element, in order, with the document or shadow root that contains it. */
 export function walkSearchableText(
   root: Element | ShadowRoot,
   onText: (text: Text, scope: Node) => void,
@@ -24,7 +24,7 @@ export function walkSearchableText(
 
 const inlineElements = new Set(['A', 'B', 'BDI', 'CODE', 'DEL', 'EM', 'I', 'INS', 'KBD', 'MARK', 'S', 'SPAN', 'STRONG'])
 
-/** The nearest element that begins on a line of its own. */
+/** The nearest block element around a text. */
 export function blockAround(node: Text): Element | null {
   let element = node.parentElement
   while (element && inlineElements.has(element.tagName)) element = element.parentElement

@@ -1,6 +1,7 @@
 /**
- * A list that grows without being copied: views share one buffer, and each sees only the rows that it had when it was
- * made. So every state of a stream keeps its own rows, and adding one takes the same time however many there are.
+ * A list that grows without being copied. All versions share one buffer, and each sees only the rows that it had when
+ * it was made. So every state of a stream has its own list, and adding a row takes the same time however many there
+ * are.
  */
 export class AppendOnlyRows<Row> {
   readonly #buffer: Row[]

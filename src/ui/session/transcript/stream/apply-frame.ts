@@ -6,11 +6,11 @@ export type AppliedFrame =
   | { kind: 'applied'; state: SessionStreamState }
   | { kind: 'epoch-mismatch' | 'duplicate' | 'gap' }
 
-/** The agent says something. */
+/** Whether an update is text of the agent. */
 export const isMessageChunk = ({ update }: SequencedUpdate): boolean =>
   update.type === 'session_update' && update.update.sessionUpdate === 'agent_message_chunk'
 
-/** Only the frame that follows the last one is taken in. */
+/** Applies a pushed frame, but only if it follows the last one without a gap. */
 export function applySessionStreamFrame(state: SessionStreamState, frame: SessionStreamFrame): AppliedFrame {
   const { sessionId, epoch, seq, update, at } = frame
   if (epoch !== state.epoch) return { kind: 'epoch-mismatch' }
@@ -19,7 +19,7 @@ export function applySessionStreamFrame(state: SessionStreamState, frame: Sessio
   return { kind: 'applied', state: foldHistoryUpdates(state, sessionId, [{ seq, update, at }]) }
 }
 
-/** Takes in the updates that follow the last one without a gap, and passes over what is known. */
+/** Applies updates from the history as long as they follow without a gap. Known ones are skipped. */
 export function foldHistoryUpdates(
   state: SessionStreamState,
   sessionId: string,

@@ -30,38 +30,38 @@ export type TranscriptEntry =
 
 interface Entry<Kind extends string> {
   type: Kind
-  /** Unique in the transcript, and the same whether the row was seen live or read from history. */
+  /** Unique in the transcript. The id is the same whether the row came live or from the history. */
   id: string
   sessionId: string
-  /** ISO time of the update that made the row. */
+  /** The ISO 8601 time of the update that made the row. */
   timestamp?: string
-  /** The tool call that stands for the subagent that the row belongs to. */
+  /** The tool call that started the subagent to which the row belongs. */
   parentToolCallId?: string
-  /** The update that made the row. */
+  /** The number of the update that made the row. */
   sourceSeq?: number
-  /** A later update that brought an older row into the loaded part of the history. */
+  /** The number of a later update that brought an older row into the loaded part of the history. */
   touchSeq?: number
 }
 
-/** The update by which a row is placed against pages of history and the anchors of links. */
+/** The number by which a row is placed among the history's pages and the anchors of links. */
 export const rowSeqOf = ({ touchSeq, sourceSeq }: TranscriptEntry): number | undefined => touchSeq ?? sourceSeq
 
 export interface UserEntry extends Entry<'user'> {
   content: string
   attachments?: MessageAttachment[]
   promptId?: string
-  /** Absent when the person wrote it. */
+  /** Who sent the prompt; absent when the person wrote it. */
   origin?: SessionOrigin
-  /** Sent while a turn was running. */
+  /** The prompt was sent while a turn was running. */
   steered?: boolean
 }
 
 export interface MessageAttachment {
   name: string
   mimeType?: string
-  /** On the back end's computer. */
+  /** The file's path on the back end's computer. */
   path?: string
-  /** Base64, of files that an agent has kept inside its own conversation. */
+  /** The content in Base64, for files that the agent's own record of the conversation contains. */
   data?: string
 }
 
@@ -69,12 +69,12 @@ export interface AssistantEntry extends Entry<'assistant'>, AssistantContent {}
 
 export interface AssistantContent {
   content: ContentBlock[]
-  /** The agent's own ids of the first and the last message that the text came from. */
+  /** The agent's ids of the first and last message that the text came from. */
   firstSourceMessageId?: string
   lastSourceMessageId?: string
   sourceSeq?: number
   completedAt?: string
-  /** The next text begins a new paragraph, whatever line breaks it starts with. */
+  /** The next text begins a new paragraph, even if it starts without line breaks. */
   pendingParagraphStart?: boolean
 }
 
@@ -85,7 +85,7 @@ export interface AssistantDraft extends AssistantContent {
   timestamp?: string
 }
 
-/** The words of the reply that the agent is writing, for the row of the same id. */
+/** The text of the reply that is being written, for the row with the same id. */
 export interface StreamingPreview {
   id: string
   content: ContentBlock[]
@@ -98,67 +98,67 @@ export interface ThoughtEntry extends Entry<'thought'> {
 export interface ToolCallEntry extends Entry<'tool_call'>, ToolCallFacts {
   title: string
   status: ToolCallStatus
-  /** ISO time at which the call settled. */
+  /** The ISO 8601 time at which the call ended. */
   completedAt?: string
-  /** The transcript has set the status, as the agent left the call open. */
+  /** The agent left the call open, so the transcript has set its final status. */
   settledSynthetically?: true
 }
 
-/** What an agent and its adapter say of a tool call. */
+/** What the agent reports about a tool call. */
 export interface ToolCallFacts {
   toolCallId: string
   name?: string
   kind?: ToolKind
   rawInput?: unknown
   rawOutput?: unknown
-  /** All that the call has written to its terminal so far. */
+  /** The call's whole terminal output so far. */
   terminalOutput?: string
   exitCode?: number
-  /** Size of an output that was too large to keep. */
+  /** The size of an output that was too large to keep. */
   outputTooLargeBytes?: number
   content?: ToolCallContent[]
   locations?: ToolCallLocation[]
-  /** The call stands for a subagent. */
+  /** The call has started a subagent. */
   isSubagent?: boolean
-  /** The subagent's call inside which this one runs. */
+  /** The call that started the subagent in which this one runs. */
   parentToolCallId?: string
-  /** Cut off by the end of its turn. */
+  /** The call was interrupted by the end of its turn. */
   interrupted?: boolean
-  /** The work that the call has left running. */
+  /** The id of the background work that the call has started. */
   backgroundTaskId?: string
-  /** The subagent can be sent messages. */
+  /** The subagent accepts messages. */
   subagentAddressable?: true
   subagentStandard?: boolean
   subagentCancellable?: boolean
   subagentFailure?: string
   monitorTaskId?: string
-  /** Which of the tools that Orvane offers to agents was called. */
+  /** The name of the called tool, if it is one of those that Orvane offers to agents. */
   workspaceTool?: string
-  /** Of calls that publish or delete an artifact. */
+  /** For calls that publish or delete an artifact. */
   artifact?: ArtifactCall
 }
 
 export interface ArtifactCall {
   toolName: string
   input: PublishAction
-  /** Null as long as the agent hasn't told it. */
+  /** Null until the agent has reported the result. */
   result: ArtifactResult | null
 }
 
-/** The agent's list of what it is going to do. */
+/** The agent's list of planned steps. */
 export interface PlanEntriesEntry extends Entry<'plan'> {
   entries: PlanEntry[]
 }
 
 export interface SystemEntry extends Entry<'system'> {
-  /** In English. What comes with a record beside it is told anew in the person's language. */
+  /** The text in English. When there is a record beside it, that is shown in the person's language instead. */
   content: string
   notice?: SessionNotice | AgentNotice
   turnRetryOutage?: TurnRetryOutage
   accountMove?: Extract<SessionNotice, { kind: 'account_moved' }>
 }
 
-/** Something that the agent itself wants the person to know; the row's content is its title. */
+/** A message from the agent itself to the person. The row's `content` is its title. */
 export interface AgentNotice {
   kind: 'agent'
   severity: string
@@ -194,21 +194,21 @@ export interface ElicitationRequestEntry extends Entry<'elicitation_request'> {
   toolCallId?: string
   resolved: boolean
   outcome?: 'answered' | 'declined' | 'cancelled' | 'abandoned'
-  /** By the question's text. */
+  /** The answers, by the question's text. */
   answers?: Record<string, unknown>
 }
 
-/** One field of a form that the agent asks to have filled in. */
+/** A field of a form that the agent asks the person to fill in. */
 export interface ElicitationQuestion extends AnswerLimits {
   question: string
   options: { label: string; value: string; description?: string }[]
   multiSelect: boolean
   optional?: true
-  /** Only such an answer fits. */
+  /** Set when the answer has to be a number. */
   number?: NumberKind
 }
 
-/** The plan's text as it was proposed at one time. */
+/** A version of the agent's plan. */
 export interface PlanRevision {
   sourceId: string
   markdown: string

@@ -8,23 +8,23 @@ import { foldUpdates } from './reducer/reduce.ts'
 import { shownRows } from './shown-rows.ts'
 import { createEmptySessionStream } from './stream-state.ts'
 
-/** A part of the file that an agent program keeps of a conversation, read window by window. */
+/** A part of the transcript file that the agent program itself keeps, loaded window by window. */
 export interface TranscriptFileWindowState {
-  /** In the order of the file. The updates of each are numbered from its `firstSeq`. */
+  /** The loaded windows in the file's order. The updates of each are numbered from its `firstSeq`. */
   windows: readonly (TranscriptFileWindow & { firstSeq: number })[]
   anchorSeq: number | null
-  /** Another one for each opening, so that a view knows that it shows something else. */
+  /** A new id for each opening, by which a view notices that it shows another part. */
   openedAs: string
 }
 
-/** Windows that are read later take the numbers before the first one's, and behind the last one's. */
+/** The number of the first window's first update. It leaves room on both sides for windows that are loaded later. */
 const firstWindowSeq = 999_999_999
 
 let openings = 0
-/** By session: the opening whose answer is still to come. */
+/** The last requested opening of each session, for recognising answers that are out of date. */
 const latestOpening = new Map<string, number>()
 
-/** `stale`: what was read is not what the person wants to see any more, or there was nothing. */
+/** Loads a window. `stale`: the person has requested something else meanwhile, or the window is empty. */
 export async function readTranscriptWindow(
   queryClient: QueryClient,
   agent: BackendClient['agent'],
@@ -77,7 +77,10 @@ export async function readTranscriptWindow(
   return 'read'
 }
 
-/** The file may have been written anew between two reads. That it has grown is no reason. */
+/**
+ * Whether two windows belong to the same version of the file: it may have been rewritten between the reads. That it has
+ * grown doesn't matter.
+ */
 function joins(before: TranscriptFileWindow, after: TranscriptFileWindow): boolean {
   const [older, newer] = [before.identity, after.identity]
   const isSameFile = older.size !== newer.size || older.headHash === newer.headHash
@@ -95,7 +98,7 @@ export interface OpenTranscriptFile {
   hasLater: boolean
   loadEarlier(): Promise<void>
   loadLater(): Promise<void>
-  /** Back to the live transcript. */
+  /** Returns to the live transcript. */
   leave(): void
   openedAs: string
 }

@@ -1,22 +1,22 @@
 import { createRequestChannel, useAnswer } from '#ui/foundation/request-channel.ts'
 import type { HistoryTarget } from './history/anchored-view.ts'
 
-/** A place in an agent program's own transcript file. */
+/** A position in an agent program's own transcript file. */
 export interface TranscriptFileAnchor {
   fileId: number
   offset: number
 }
 
-/** Asks a session's transcript to show a place of its history. */
+/** A request to show a part of a session's history. */
 export interface JumpRequest {
   anchor: HistoryTarget | TranscriptFileAnchor
-  /** The search that led there. */
+  /** The searched text that led there. */
   query: string
 }
 
 export const isFileAnchor = (anchor: JumpRequest['anchor']): anchor is TranscriptFileAnchor => 'fileId' in anchor
 
-/** By session. A request waits a moment for a transcript that is still on its way to the screen. */
+/** The requests by session id. They are kept for a moment, because the transcript may only be opening. */
 export const jumpRequests = createRequestChannel<JumpRequest>({ retain: { ttlMs: 10_000 } })
 
 export function useJumpRequests(sessionId: string, handler: (request: JumpRequest) => void): void {

@@ -6,7 +6,7 @@ import { cachedStream, requestSessionStreamRefetch } from './history/live-stream
 import { isReadingHistory, readStateOf } from './history/read-state.ts'
 import { receiveSubagentPanelFrame } from './history/subagent-panels.ts'
 
-/** Takes a pushed frame into the session's stream, or sees to it that what is missing is read. */
+/** Applies a pushed frame to its session's stream. When updates are missing before it, they are read. */
 export function receiveSessionStreamFrame(queryClient: QueryClient, frame: SessionStreamFrame): { applied: boolean } {
   const { sessionId } = frame
   receiveSubagentPanelFrame(queryClient, frame)

@@ -14,7 +14,7 @@ import {
 } from './subscriptions.ts'
 import { sessionViewAnchor } from '../reading/reading-place.ts'
 
-/** The page's transcripts, as its event bridge needs them. */
+/** The functions with which the page's event bridge updates transcripts. */
 export const sessionStreams: SessionStreams = {
   start(queryClient, channel) {
     startSessionStreamSubscriptions(queryClient, channel)

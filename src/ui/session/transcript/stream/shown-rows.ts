@@ -4,7 +4,7 @@ import type { SessionStreamState } from './stream-state.ts'
 
 type Rows = readonly TranscriptEntry[]
 
-/** All rows of a stream as they stand: the committed ones, and the reply that is being written. */
+/** All rows of a stream, with the reply that is being written. */
 export function shownRows(stream: SessionStreamState): Rows {
   const rows = loadedRows(stream)
   const reply = replyInProgress(stream)
@@ -12,8 +12,8 @@ export function shownRows(stream: SessionStreamState): Rows {
 }
 
 /**
- * The same for a view that takes the words of the last row from `streamingPreview`: while text streams into the reply the
- * answer stays the same list, so that nothing has to go through thousands of rows for a few more letters.
+ * All rows of a stream, for a view that takes the text of the last row from `streamingPreview`. The array stays the
+ * same while that text grows, so that thousands of rows aren't compared for a few more letters.
  */
 export function steadyRows(stream: SessionStreamState): Rows {
   const rows = loadedRows(stream)
@@ -26,13 +26,13 @@ export function steadyRows(stream: SessionStreamState): Rows {
   return all
 }
 
-/** Of all ways to copy a long list with one more at its end, this takes by far the least time. */
+/** Copies a long list with one more row at its end; `toSpliced` is by far the fastest way. */
 const withReply = (rows: Rows, reply: AssistantEntry) => rows.toSpliced(rows.length, 0, reply)
 
 const rowsWithReply = new WeakMap<Rows, Rows>()
 const rowsAfterBase = new WeakMap<Rows, { baseSeq: number; rows: Rows }>()
 
-/** What stands before the loaded part of the history is there for the other rows, not to be shown. */
+/** Leaves out the rows before the loaded part of the history, which are there only because others refer to them. */
 function loadedRows({ messages, baseSeq = 0 }: SessionStreamState): Rows {
   if (baseSeq <= 0) return messages
   let known = rowsAfterBase.get(messages)
@@ -47,7 +47,7 @@ function replyInProgress({ activeAssistantDraft: draft, streamingPreview }: Sess
   return draft && streamingPreview ? { type: 'assistant', ...draft } : null
 }
 
-/** The rows behind the cutoff, and the tool calls that any of them refers to. */
+/** The rows after the cutoff, and the tool calls to which any of them refers. */
 export function keepEntriesWithReferencedToolCalls(entries: Rows, cutoff: number): Rows {
   if (cutoff <= 0) return entries
   const kept = new Set(entries.filter((entry) => isBehind(entry, cutoff)))
@@ -64,7 +64,7 @@ export function keepEntriesWithReferencedToolCalls(entries: Rows, cutoff: number
   return entries.filter((entry) => kept.has(entry))
 }
 
-/** A request that waits for its answer is shown however old it is. */
+/** Whether an entry comes after the cutoff. A waiting request is shown however old it is. */
 function isBehind(entry: TranscriptEntry, cutoff: number): boolean {
   const isRequest = entry.type === 'permission_request' || entry.type === 'elicitation_request'
   return (isRequest && !entry.resolved) || (rowSeqOf(entry) ?? Infinity) > cutoff
@@ -81,7 +81,7 @@ function referencedToolCalls(entry: TranscriptEntry): (string | undefined)[] {
   }
 }
 
-/** The tool calls among the rows and behind them, in their order. */
+/** All tool calls in order: those among the rows, and then the deferred ones. */
 export function transcriptToolCalls(rows: Rows, deferred: readonly ToolCallEntry[]): readonly ToolCallEntry[] {
   return [...rows.filter((entry) => entry.type === 'tool_call'), ...deferred]
 }

@@ -13,17 +13,17 @@ import type {
 import { ToolCallIndex } from './tool-call-index.ts'
 
 /**
- * What a page knows of one session's update log: the transcript's rows, and the place up to which the log was folded in.
- * It is never changed; the next state shares every part that stayed the same, so parts are compared by identity.
+ * A page's knowledge of one session's log: the transcript's rows, and the position up to which the log was applied. It
+ * is immutable. The next state shares every unchanged part, so that parts can be compared by identity.
  */
 export interface SessionStreamState {
-  /** Committed rows in the order of display. `shownRows` adds the reply that is being written. */
+  /** The finished rows in display order. `shownRows` adds the reply that is being written. */
   readonly messages: readonly TranscriptEntry[]
   readonly activeAssistantDraft: AssistantDraft | null
   readonly streamingPreview: StreamingPreview | null
-  /** Tool calls that began while a reply was being written. They follow it. */
+  /** Tool calls that began while a reply was being written. They are shown after it. */
   readonly deferredToolCalls: readonly ToolCallEntry[]
-  /** What the agent repeats now is the prompt that stands there already. */
+  /** The last row is the current prompt, so a message that the agent repeats now is its echo. */
   readonly lastUserFromPrompt: boolean
   readonly replayedUserMessage: ReplayedUserMessage | null
   /** The last row is a reply that goes on with the next chunk. */
@@ -35,29 +35,29 @@ export interface SessionStreamState {
 
   readonly queuedPrompts: readonly QueuedPrompt[]
   readonly deliveredPromptIds: ReadonlySet<string>
-  /** By prompt id: why it left the queue without being sent. */
+  /** Why prompts left the queue without being sent, by prompt id. */
   readonly droppedPromptIds: ReadonlyMap<string, string>
   readonly openTurnPromptIds: ReadonlySet<string>
   readonly answeredPromptIds: ReadonlySet<string>
 
-  /** The newest last. */
+  /** The versions of the agent's plan, the newest last. */
   readonly plans: readonly PlanRevision[]
   readonly planToolCallIds: ReadonlySet<string>
   readonly planFilePath: string | null
-  /** By tool call id: edits of the plan's file that are not done yet, and the revision that each belongs to. */
+  /** Unfinished edits of the plan's file with the version that each belongs to, by tool call id. */
   readonly pendingPlanFileEdits: ReadonlyMap<string, PendingPlanFileEdit>
-  /** The revision that edits of the plan's file have begun. */
+  /** The version of the plan that began with an edit of its file. */
   readonly openPlanFileRevision: string | null
   readonly approvedPlanSourceId: string | null
   readonly pendingPlanReview: PendingPlanReview | null
 
-  /** By thread id: the tool call that stands for a subagent with a conversation of its own. */
+  /** The tool calls that started subagents with conversations of their own, by thread id. */
   readonly codexSubagentThreads: ReadonlyMap<string, string>
   readonly toolCallIndex: ToolCallIndex
 
-  /** The updates behind the state, where it doesn't begin at the start of the log. */
+  /** The updates that the state was made from, when it doesn't begin at the log's start. */
   readonly rows?: AppendOnlyRows<SequencedUpdate>
-  /** Updates up to here are not loaded, apart from those that the loaded ones need. */
+  /** The number up to which updates aren't loaded, except those to which loaded ones refer. */
   readonly baseSeq?: number
   readonly turnsBefore?: number
   readonly skipped?: readonly unknown[]
@@ -65,7 +65,7 @@ export interface SessionStreamState {
   readonly transcriptStatus?: string
   readonly transcriptTruncated?: boolean
 
-  /** The last failed turn, as long as no outage tells of it. */
+  /** The last turn's error, unless an outage row shows it. */
   readonly lastTurnError?: TurnError
   readonly openOutage?: { id: string; index: number }
 }
@@ -73,17 +73,17 @@ export interface SessionStreamState {
 export type SubagentSteps = NonNullable<SessionHistoryPage['subagentSteps']>
 
 export interface QueuedPrompt extends Omit<PromptQueuedUpdate, 'type'> {
-  /** It could not be sent, and waits until the person sends or discards it. */
+  /** Set when the prompt couldn't be sent. It waits until the person sends or discards it. */
   held?: PromptHoldDetail
 }
 
-/** A message of a conversation that the agent tells anew. Its row shows as soon as there is something to see in it. */
+/** A user message of a conversation that the agent replays. It gets a row when it has something to show. */
 export interface ReplayedUserMessage {
   messageId: string | undefined
-  /** With what Orvane had put in front of the person's words. */
+  /** The text, including what Orvane had added before the person's own. */
   text: string
   attachments: readonly MessageAttachment[]
-  /** Where its row stands in `messages`, once there is one. */
+  /** The index of its row in `messages`; null until there is one. */
   place: number | null
 }
 
@@ -93,15 +93,15 @@ export interface PendingPlanFileEdit {
 }
 
 export interface PendingPlanReview {
-  /** The tool call that holds the plan. */
+  /** The id of the tool call that contains the plan. */
   sourceId: string
   requestId: string
 }
 
 export interface TurnError extends Pick<ErrorUpdate, 'message'> {
-  /** ISO time. */
+  /** The ISO 8601 time. */
   at?: string
-  /** The row in which the agent says the same. */
+  /** The id of the row in which the agent repeats the error. */
   echoRowId?: string
 }
 
@@ -135,13 +135,13 @@ export function createEmptySessionStream(): SessionStreamState {
   }
 }
 
-/** A stretch of history around an older row, shown beside the live stream until it reaches that. */
+/** A part of the older history around a requested row. It is shown instead of the live stream until it reaches that. */
 export interface AnchoredTranscriptView {
   state: SessionStreamState
   anchorSeq: number
-  /** Where the next later page starts. */
+  /** Where the next later page begins. */
   later: { afterSeq: number }
-  /** The stored row that was asked for. */
+  /** The id of the requested row in the store. */
   anchorRowId: number
 }
 
@@ -150,21 +150,21 @@ export interface SubagentPanelData {
   stream: SessionStreamState
   /** The read has found something. */
   served: boolean
-  /** It has taken the place of an earlier read. */
+  /** The panel was read again. */
   retried: boolean
 }
 
-/** What the transcript on screen is made of. */
+/** The data of the shown transcript. */
 export interface TranscriptViewModel {
   /**
-   * All rows, the reply that is being written included. That one's list stays the same object while text streams into it:
-   * its last row shows `streamingPreview`, which has the same id.
+   * All rows, with the reply that is being written. The array stays the same while that reply grows: its last row shows
+   * `streamingPreview`, which has the same id.
    */
   messages: readonly TranscriptEntry[]
   streamingPreview: StreamingPreview | null
-  /** They stand below the reply that is being written. */
+  /** Tool calls that are shown after the reply that is being written. */
   deferredToolCalls: readonly ToolCallEntry[]
-  /** All tool calls, by their order. */
+  /** All tool calls in order. */
   transcriptToolCalls: readonly ToolCallEntry[]
   droppedPromptReasons: ReadonlyMap<string, string>
   codexSubagentThreads: ReadonlyMap<string, string>
@@ -172,13 +172,13 @@ export interface TranscriptViewModel {
   turnsBefore: number
   subagentSteps: SubagentSteps | undefined
   anchored: AnchoredTranscriptView | null
-  /** The row that is to be brought into sight. */
+  /** The number of the row to which the view scrolls. */
   anchorSeq: number | null
-  /** Of the rows that are shown. */
+  /** The epoch of the shown rows. */
   epoch: string | null
   /** The agent's own record of the conversation was too large to be read whole. */
   transcriptTruncated: boolean
-  /** How reading the agent's own record went; absent where nobody read it. */
+  /** The result of reading the agent's own record; absent when it wasn't read. */
   transcriptStatus?: string | undefined
 }
 

@@ -10,14 +10,20 @@ export interface SessionStreamSubscriptions {
   dispose(): void
 }
 
-/** Longer than a look into another session takes. */
+/**
+ * How long a session's frames are received after its last view has closed: longer than a short look into another
+ * session.
+ */
 const releaseDelayMs = 30_000
 
 let current: SessionStreamSubscriptions | undefined
 
 export const isSessionStreamReceiving = (sessionId: string): boolean => current?.isReceiving(sessionId) ?? false
 
-/** Receives the frames of the sessions that the page shows. A page has one of these: another one ends the one before. */
+/**
+ * Receives the frames of the sessions that the page shows. A page has only one such subscription: starting another one
+ * ends it.
+ */
 export function startSessionStreamSubscriptions(
   queryClient: QueryClient,
   channel: SessionStreamChannel,
@@ -97,7 +103,7 @@ export function startSessionStreamSubscriptions(
   return (current = subscriptions)
 }
 
-/** Forgets the transcripts of sessions that have left the person's list, as soon as nobody shows them. */
+/** Drops the transcripts of sessions that are no longer listed, when no view shows them. */
 export function dropUnlistedSessionStreams(queryClient: QueryClient): (sessions: readonly { id: string }[]) => void {
   const cache = queryClient.getQueryCache()
   let listed = new Set<string>()

@@ -5,15 +5,15 @@ type Rows = readonly TranscriptEntry[]
 
 export interface PublishedToolCalls {
   /**
-   * Where the calls stand, by their ids. The table grows with the transcript and is shared by the states that follow each
-   * other: what an older one finds there is a hint, and counts only when the row is really its own.
+   * The row index of each tool call. Consecutive states share the map, so an older state may find a newer index here,
+   * and has to check that the row is really the call's.
    */
   places: Map<string, number>
-  /** The ids of those that are not done. */
+  /** The ids of unfinished calls. */
   open: ReadonlySet<string>
 }
 
-/** Finds the tool calls of a transcript, so that news of one among thousands needs no search. */
+/** Finds tool calls by id, without searching through thousands of rows for each update. */
 export class ToolCallIndex {
   readonly #published: PublishedToolCalls
   readonly #messages: Rows
@@ -48,7 +48,7 @@ export function publishedToolCalls(messages: Rows): PublishedToolCalls {
 
 export const isRunning = (status: ToolCallStatus): boolean => status === 'pending' || status === 'in_progress'
 
-/** -1 for a call that is not among the rows. */
+/** The index of a tool call's row, or -1. */
 export function findToolCallRow(
   { places }: Pick<PublishedToolCalls, 'places'>,
   messages: Rows,

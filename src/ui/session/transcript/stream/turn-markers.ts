@@ -3,16 +3,16 @@ import type { TranscriptEntry } from './entries.ts'
 export interface TurnMarkers {
   latestUserId: string | null
   latestAssistantId: string | null
-  /** The reply that still goes on. */
+  /** The id of the reply that the agent is still continuing. */
   continuedAssistantId: string | null
-  /** The prompts above which the time is shown. */
+  /** The ids of the prompts that have a time above them. */
   dividerIds: ReadonlySet<string>
 }
 
-/** A conversation that rested this long has its time shown when it goes on. */
+/** A prompt that follows after a longer pause than this gets a time above it. */
 const dividerGapMs = 30 * 60_000
 
-/** What subagents do, and what the back end says in between, is no part of the agent's turn. */
+/** Whether a row belongs to the agent's own turn: not those of subagents and of the back end. */
 const countsForTurn = ({ type, parentToolCallId }: TranscriptEntry) =>
   parentToolCallId === undefined && type !== 'system' && type !== 'shared_context'
 

@@ -15,13 +15,13 @@ export function useHistoryReader(sessionId: string): HistoryReader {
   return useMemo(() => ({ queryClient, agent, sessionId }), [queryClient, agent, sessionId])
 }
 
-/** Where earlier history comes from: a session's, or a subagent's. */
+/** Loads earlier history, of a session or of a subagent. */
 export interface EarlierPagesSource {
   loadPage(): Promise<LoadedPage>
   baseSeq: number
 }
 
-/** The earlier pages of what the transcript shows, live or anchored. */
+/** Loads earlier pages of the shown transcript, whether that is live or a part of the older history. */
 export function useSessionPages(sessionId: string, baseSeq: number): EarlierPagesSource {
   const reader = useHistoryReader(sessionId)
   return useMemo(() => ({ loadPage: () => loadEarlierSessionHistory(reader), baseSeq }), [reader, baseSeq])
@@ -51,7 +51,7 @@ export function useLoadLater(sessionId: string) {
   return { loadLater: mutateAsync, isLoading: isPending, error }
 }
 
-/** What a subagent does, kept up to date while somebody looks at it. */
+/** The conversation of a subagent, kept up to date while a view shows it. */
 export function useSubagentPanel(
   sessionId: string,
   toolCallId: string,
@@ -70,7 +70,7 @@ export function useSubagentPanel(
   return { panel, pages }
 }
 
-/** The call of a subagent that the person wants to see, also when it lies before the loaded history. */
+/** The tool call that has started a subagent, also when it lies before the loaded history. */
 export function useSubagentCall(
   sessionId: string,
   toolCallId: string | null,
@@ -90,7 +90,7 @@ export function useSubagentCall(
 const findCall = (panel: SubagentPanelData | undefined, toolCallId: string) =>
   panel?.stream.messages.find((row): row is ToolCallEntry => row.type === 'tool_call' && row.toolCallId === toolCallId)
 
-/** A tool call that only the panel of a subagent has loaded. @uncalled */
+/** A tool call that only a subagent's panel has loaded. @uncalled */
 export function useSubagentToolCall(sessionId: string, toolCallId: string | null): ToolCallEntry | null {
   const queryClient = useQueryClient()
   const subscribe = useCallback(

@@ -13,13 +13,13 @@ import { useHistoryReader } from './use-history-pages.ts'
 import { useWantedRow } from '../reading/reading-place.ts'
 
 export interface SessionStreamOptions {
-  /** False in a view that nobody sees. */
+  /** False for a view that is out of sight. */
   enabled?: boolean
 }
 
 /**
- * Reads a session's stream and keeps it up to date while the component is there. With `select` the component is drawn
- * anew only when the selected part is another one: `useSessionStream(id, (stream) => stream.queuedPrompts)`.
+ * Reads a session's stream, and keeps it up to date while the component is mounted. With `select`, the component
+ * renders again only when the selected part changes: `useSessionStream(id, (stream) => stream.queuedPrompts)`.
  */
 export function useSessionStream<Part = SessionStreamState>(
   sessionId: string,
@@ -32,7 +32,7 @@ export function useSessionStream<Part = SessionStreamState>(
 
 const emptyStream = createEmptySessionStream()
 
-/** The rows of a session: live, or the stretch of older history that the person has opened. */
+/** The transcript to show for a session: the live one, or the part of the older history that the person has opened. */
 export function useSessionTranscript(sessionId: string, options?: SessionStreamOptions): TranscriptViewModel {
   const { data: live = emptyStream } = useSessionStream(sessionId, undefined, options)
   const { data: anchored = null } = useQuery<AnchoredTranscriptView>({

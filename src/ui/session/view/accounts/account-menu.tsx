@@ -15,20 +15,20 @@ import type { AccountRow } from '#ui/work/agents/use-account-data.ts'
 interface AccountMenuProps {
   session: SessionRecord
   rows: readonly AccountRow[]
-  /** In place of the usual one. */
+  /** Replaces the default title. */
   title?: string
-  /** Also lists accounts that can't take the conversation. */
+  /** List also accounts that can't take over the conversation. */
   showIneligible?: boolean
   variant: ButtonVariant
   disabled?: boolean
   onPick: (row: AccountRow) => void
-  /** Goes on with the account that the session has. */
+  /** Continues with the session's own account. */
   onPickCurrent: () => void
 }
 
 const parts = { Item: DropdownMenuItem, Label: DropdownMenuLabel }
 
-/** Beside a button that goes on with a session: does it on another account. */
+/** A menu beside a button that continues a session: it does the same with another account. */
 export function AccountMenu(props: AccountMenuProps) {
   const t = useTranslation()
   const { session, rows, variant, disabled = false, showIneligible = false, onPick, onPickCurrent } = props

@@ -8,7 +8,7 @@ import { accountPlainName, useAccountRows, type AccountRow } from '#ui/work/agen
 
 interface Confirmation extends ContinueAsVariables {
   login: string
-  /** What the switch would stop. */
+  /** The work that the change would stop. */
   work: LiveWork
 }
 
@@ -17,13 +17,13 @@ export type ContinueAsOptions = Pick<ContinueAsVariables, 'resumeWork' | 'stopLi
 export interface ContinueAsRequest {
   request: (session: SessionRecord, row: AccountRow, login?: string, options?: ContinueAsOptions) => void
   isPending: boolean
-  /** Of the request that runs. */
+  /** The account of the running request. */
   pendingAccountId: string | null | undefined
-  /** The caller draws it. */
+  /** The question about running work. The caller draws it. */
   dialog: ReactNode
 }
 
-/** Goes on with a session under another account, and asks first where that would stop its agent's work. */
+/** Continues a session with another account. It asks first when that would stop the agent's work. */
 export function useContinueAsRequest(): ContinueAsRequest {
   const t = useTranslation()
   const [asked, ask] = useState<Confirmation | null>(null)
@@ -62,7 +62,7 @@ export function useContinueAsRequest(): ContinueAsRequest {
   }
 }
 
-/** For menus of one session. @uncalled */
+/** Does the same for the menu of one session. @uncalled */
 export function useContinueAsMenu({ session }: { session: SessionRecord }) {
   const rows = useAccountRows(session)
   const { dialog, request } = useContinueAsRequest()

@@ -6,11 +6,11 @@ import { SessionPaneContext, type SessionTarget } from '../session-pane.ts'
 import { useAccountRows, useAgentAccounts, type AccountRow } from '#ui/work/agents/use-account-data.ts'
 
 export interface SessionSwitchOptions {
-  /** Goes on with the conversation itself, as another account of its agent. */
+  /** Continues the conversation itself with another account of its agent. */
   onSameConversation: (row: AccountRow) => void
-  /** The conversation that another session would go on from, where that isn't the session's own. */
+  /** The session whose conversation a new session continues, when it isn't this one. */
   continuationSource?: SessionRecord | undefined
-  /** The session runs in another program, and is taken over from there. */
+  /** The session runs in another program, from which Orvane takes it over. */
   externalTakeover?: boolean
 }
 
@@ -18,13 +18,13 @@ export interface SessionSwitchMenu extends Pick<SessionSwitchOptions, 'onSameCon
   agents: readonly AgentListEntry[]
   accounts: readonly ListedAgentAccount[]
   orderOf: (adapterId: string) => readonly (string | null)[]
-  /** The accounts that could take the conversation. */
+  /** The accounts that can take over the conversation. */
   rows: readonly AccountRow[]
-  /** Goes on in another session; nothing where none can be begun. */
+  /** Continues in a new session; undefined where none can be started. */
   onNewSession: ((target: SessionTarget) => void) | undefined
 }
 
-/** To whom a session can be handed on. */
+/** The accounts and agents with which a session can be continued. */
 export function useSessionSwitchMenu(session: SessionRecord, options: SessionSwitchOptions): SessionSwitchMenu {
   const { continuationSource, externalTakeover, onSameConversation } = options
   const { accounts, agents, orderOf } = useAgentAccounts()

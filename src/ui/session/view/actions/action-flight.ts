@@ -1,8 +1,8 @@
 const running = new Set<string>()
 
 /**
- * Lets one action of a kind run per session, wherever in the page it was asked for. Answers the function that ends the
- * claim, or null when the action runs already.
+ * Lets an action run only once at a time for each session, whichever part of the page requests it. Answers a function
+ * that ends the claim, or null when the action is running already.
  */
 export function claimSessionAction(kind: 'resume' | 'adopt', sessionId: string): (() => void) | null {
   const key = `${kind}:${sessionId}`

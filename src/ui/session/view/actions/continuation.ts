@@ -8,7 +8,7 @@ import type { LiveWork } from '../status/session-facts.ts'
 import { useSessionAction, whatIsSet } from './session-action.ts'
 import { beginReplacement, endReplacement } from './terminal-replacement.ts'
 
-/** How a session goes on: as a chat or in a terminal, and on which account. */
+/** Actions that change how a session continues: as a chat or in a terminal, and with which account. */
 
 interface OfSession {
   sessionId: string
@@ -16,7 +16,7 @@ interface OfSession {
 
 export interface StrategyVariables extends OfSession {
   strategy: SessionStrategy
-  /** Cuts off what the agent does. */
+  /** Stop the agent's work. */
   stopLiveWork?: boolean
 }
 
@@ -32,7 +32,10 @@ function tellUnavailable(error: Error, strategy: SessionStrategy): boolean {
   return true
 }
 
-/** May ask the person whether the work can be cut off; answers true when it takes care of that. */
+/**
+ * Called when the agent is at work. It can ask the person whether to stop that; it then answers true, and the failure
+ * isn't reported.
+ */
 type OnBusy<Variables> = (variables: Variables, work: LiveWork) => boolean
 
 export const busyWorkOf = (error: Error): 'input' | 'turn' =>
@@ -61,7 +64,7 @@ export const useSwitchSessionStrategy = ({ onBusy }: { onBusy?: OnBusy<StrategyV
     },
   )
 
-/** How the session goes on once it is resumed. */
+/** Sets whether a session is resumed as a chat or in a terminal. */
 export const useSetSessionStrategy = () =>
   useSessionAction(
     (agent, { sessionId, strategy }: OfSession & { strategy: SessionStrategy }) =>
@@ -80,7 +83,7 @@ export const useSetSessionStrategy = () =>
 
 export interface ContinueAsVariables extends OfSession {
   accountId: string | null
-  /** The account's name, for the toast that tells of the success. */
+  /** The account's name for the success message. */
   login?: string
   stopLiveWork?: boolean
   resumeWork?: boolean
@@ -111,7 +114,7 @@ export const useContinueSessionAs = ({ onBusy }: { onBusy?: OnBusy<ContinueAsVar
     },
   )
 
-/** Null when nobody has to be told. */
+/** The message for a failed change of account; null when none is needed. */
 export function continueAsFailureText(error: Error): string | null {
   if (isQuiet(error)) return null
   if (isFailure(error, 'busy')) return translate('session.action.continueBusy')

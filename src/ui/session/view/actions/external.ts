@@ -4,7 +4,7 @@ import { translate } from '#ui/foundation/settings/locale.tsx'
 import { toast } from '#ui/components/toasts/toast.tsx'
 import { readSessionsAgain, useSessionAction } from './session-action.ts'
 
-/** Conversations that came, or come, from an agent program outside of Orvane. */
+/** Actions on conversations that belong, or belonged, to an agent program outside of Orvane. */
 
 export const useDiscardImportedSession = () =>
   useSessionAction(
@@ -20,7 +20,7 @@ export const useDiscardImportedSession = () =>
     },
   )
 
-/** The view that asks tells of a failure. */
+/** Takes over a conversation from an agent program. The caller reports a failure. */
 export const useAdoptExternalSession = () =>
   useSessionAction(
     (agent, { move }: { move: ExternalSessionMove; worktreePath: string }) => agent.adoptExternalSession(move),

@@ -21,11 +21,11 @@ interface OfSession {
   sessionId: string
 }
 
-/** Asks before an agent at work ends with its session. Who undoes that gets back the conversation, and not the work. */
+/** Asks before a working agent ends with its session. Undoing that restores the conversation, but not the work. */
 export const mayEndWork = async (session: SessionRecord): Promise<boolean> =>
   liveWorkOf(session) === null || confirmStopAgents({ kind: 'stop', count: 1 })
 
-/** Puts the session away. It can be restored. */
+/** Archives a session. It can be restored. */
 export const useArchiveSession = () =>
   useSessionAction((agent, { sessionId }: OfSession) => agent.closeSession(sessionId), {
     failed: 'session.archiveFailed',
@@ -53,7 +53,7 @@ export const useRenameSession = () =>
 
 export interface StopVariables extends OfSession {
   force?: boolean
-  /** The person has seen for themselves that the agent has ended. */
+  /** The person confirms that the agent has ended, which Orvane can't find out. */
   confirmHostAgentEnded?: boolean
 }
 
@@ -64,17 +64,17 @@ export const useStopSession = () =>
     { failed: 'session.stopFailed' },
   )
 
-/** Of the notices that a session's agent didn't come back. */
+/** The ids of the notices about a session's failed start. */
 const startFailureIds = ({ sessionId }: OfSession) => ({
   restart: `session-restart-failed:${sessionId}`,
   reconnect: `session-reconnect-failed:${sessionId}`,
 })
 
-/** However the agent is brought back now, what was said of the last try is out of date. */
+/** Closes the notices about a failed start, because the agent is being started again. */
 const forgetStartFailures = (session: OfSession): void =>
   Object.values(startFailureIds(session)).forEach((id) => toast.dismiss(id))
 
-/** Ends the agent and starts it anew, with the same conversation. Asks first where that would cut off its work. */
+/** Restarts the agent with the same conversation. It asks first when that would stop the agent's work. */
 export function useRestartSession() {
   const queryClient = useQueryClient()
   return useSessionAction(
@@ -117,7 +117,7 @@ export function restartFailureText(error: Error): string | undefined {
   return known ?? (error.message || undefined)
 }
 
-/** The session is gone. Its place among others goes too, and the person learns why. */
+/** Removes a session from the page that no longer exists, and tells the person why. */
 function settleGone(
   error: Error,
   sessionId: string,
@@ -163,7 +163,7 @@ type Reconnect = (client: Pick<BackendClient, 'agent'>, sessionId: string) => Pr
 
 const reconnectSession: Reconnect = ({ agent }, sessionId) => agent.reconnectSession(sessionId)
 
-/** Brings the agent of a resting session back. */
+/** Starts the agent of a dormant session. */
 export const useReconnectSession = (reconnect = reconnectSession) =>
   useSessionAction((agent, { sessionId }: OfSession) => reconnect({ agent }, sessionId), {
     before: forgetStartFailures,

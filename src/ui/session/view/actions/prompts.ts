@@ -3,13 +3,15 @@ import type { PromptRequest } from '#ui/session/composer/sending/chat-sender.ts'
 import { dropAnchoredView } from '#ui/session/transcript/stream/history/anchored-view.ts'
 import { useSessionAction, type ActionContext } from './session-action.ts'
 
-/** Whoever writes sees the prompt, also when they were reading older history. */
+/**
+ * Returns to the end of the conversation, so that the person sees their prompt when they were reading older history.
+ */
 const showLiveEnd = ({ sessionId }: PromptRequest, { queryClient }: ActionContext) =>
   dropAnchoredView({ queryClient, sessionId })
 
 /**
- * Names what a form sends. What is sent again unchanged keeps its id until it has arrived for certain: an answer may have
- * been lost, and the back end takes nothing twice under one id.
+ * The ids of a form's prompts. The same content keeps its id until it has surely arrived: an answer may have been lost,
+ * and the back end takes each id only once.
  */
 class FormPromptIds {
   #last: { content: string; promptId: string } | undefined
@@ -19,7 +21,7 @@ class FormPromptIds {
     return this.#last.promptId
   }
 
-  /** It has arrived. The same words are another prompt from now on. */
+  /** The prompt has arrived. The same text is a new prompt from now on. */
   forget(): void {
     this.#last = undefined
   }
@@ -27,7 +29,7 @@ class FormPromptIds {
 
 export const useFormPromptIds = (): FormPromptIds => useState(() => new FormPromptIds())[0]
 
-/** The composer tells of failures: it has the prompt. */
+/** Sends a prompt. The composer reports a failure, because it has the prompt. */
 export const useSendPrompt = () =>
   useSessionAction(
     (agent, { attachments, delivery, prompt, promptId, reviewItemIds, sessionId }: PromptRequest) =>

@@ -7,10 +7,10 @@ import { useWindowAttended } from '#ui/foundation/page-attention.ts'
 import { hasUnreadReply } from '../status/session-facts.ts'
 import { useSessionAction } from './session-action.ts'
 
-/** By session: how many views of it somebody looks at. */
+/** How many visible views each session has. */
 const viewed = new Map<string, number>()
 
-/** Nobody has to be notified of what they look at. */
+/** Whether the person is looking at a session, so that they need no notification of it. */
 export const isSessionViewed = (sessionId: string): boolean => viewed.has(sessionId)
 
 function registerView(sessionId: string): () => void {
@@ -24,7 +24,10 @@ function registerView(sessionId: string): () => void {
   }
 }
 
-/** For a list that shows what a session asks, with answers to it: while they are in sight, no notice repeats them. */
+/**
+ * For a list that shows a session's request with its answers: while these are visible, no notification repeats the
+ * request.
+ */
 export function useRequestInSight(sessionId: string | undefined, answers: RefObject<HTMLElement | null>): void {
   const isAttended = useWindowAttended()
   useEffect(() => {
@@ -46,7 +49,7 @@ export function useRequestInSight(sessionId: string | undefined, answers: RefObj
 export const useMarkSessionRead = () =>
   useSessionAction((agent, { sessionId }: { sessionId: string }) => agent.markSessionRead(sessionId))
 
-/** One notice tells of a failure, however many sessions a person marks at once. */
+/** Marks a session as unread. However many are marked at once, one notice reports failures. */
 export const useMarkSessionUnread = () =>
   useSessionAction((agent, { sessionId }: { sessionId: string }) => agent.markSessionUnread(sessionId), {
     failed: 'session.markUnreadFailed',
@@ -54,8 +57,8 @@ export const useMarkSessionUnread = () =>
   })
 
 /**
- * Takes the unread mark off a session that the person looks at. `onOpened` hears when it comes into sight, or when
- * another session takes its place.
+ * Marks a session as read while the person looks at it. `onOpened` is called when it becomes visible, or replaces
+ * another session.
  */
 export function useSessionSeenEffect(
   session: SessionRecord,
@@ -75,7 +78,7 @@ export function useSessionSeenEffect(
     if (isOpen && openedId.current !== id) opened()
     openedId.current = isOpen ? id : undefined
   }, [isOpen, id])
-  /** The reply that was marked last. One that arrives while another is being marked has its turn afterwards. */
+  /** The last reply that was marked as read. A reply that arrives during a request is marked after it. */
   const marked = useRef<string>(undefined)
   const mark = useEffectEvent(() => {
     const reply = isAttended && needsMark ? `${id} ${lastReceivedAt}` : undefined

@@ -12,23 +12,23 @@ export interface ActionContext {
 }
 
 export interface SessionActionOptions<Variables, Answer> {
-  /** The title of the toast that tells of a failure; none for callers that tell of it themselves. */
+  /** The title of the notice about a failure; missing for callers that report it themselves. */
   failed?: PlainMessageKey | ((variables: Variables) => string)
-  /** Also tells of a failure that usually needs no notice. */
+  /** Report also failures that usually need no notice. */
   tellsQuietFailures?: boolean
-  /** A later failure takes the place of the toast with the same id. */
+  /** A later failure replaces the notice with the same id. */
   toastId?: (variables: Variables) => string
-  /** After a failure, what the page shows of the session is what the back end has. */
+  /** Read the sessions again after a failure, so that the page shows their real state. */
   readsSessionsAfterFailure?: boolean
   before?: (variables: Variables, context: ActionContext) => void
   succeeded?: (answer: Answer, variables: Variables, context: ActionContext) => unknown
-  /** Answers true when nobody has to be told any more. */
+  /** Answers true when it has handled the failure, so that no notice is shown. */
   handlesFailure?: (error: Error, variables: Variables, context: ActionContext) => boolean
-  /** The toast's message, in place of the error's own. */
+  /** The notice's message, instead of the error's own. */
   failureMessage?: (error: Error) => string | undefined
 }
 
-/** Asks something of a session's agent, and tells in one toast when that fails. */
+/** Makes the mutation for an action on a session. A failure is shown in one notice. */
 export function useSessionAction<Variables, Answer>(
   request: (agent: BackendClient['agent'], variables: Variables) => Promise<Answer>,
   options: SessionActionOptions<Variables, Answer> = {},
@@ -58,7 +58,9 @@ export function useSessionAction<Variables, Answer>(
 export const readSessionsAgain = (queryClient: QueryClient): void =>
   void queryClient.invalidateQueries({ queryKey: queryKeys.agentSessions() })
 
-/** Nothing at all when nothing is set: the back end then does what it does by default. */
+/**
+ * Removes options that are undefined. Without any left, the answer is undefined, and the back end uses its defaults.
+ */
 export function whatIsSet<Options extends Record<string, unknown>>(options: Options): Partial<Options> | undefined {
   const set = Object.entries(options).filter(([, value]) => value)
   return set.length > 0 ? (Object.fromEntries(set) as Partial<Options>) : undefined

@@ -5,7 +5,10 @@ interface OfSession {
   sessionId: string
 }
 
-/** The pickers show at once what was chosen; after a failure they show again what the agent runs with. */
+/**
+ * The controls show a choice at once. After a failure, the sessions are read again, and show what the agent really
+ * uses.
+ */
 const settingFailed = {
   failed: 'agent.response.settingFailed',
   readsSessionsAfterFailure: true,

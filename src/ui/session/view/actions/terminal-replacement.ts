@@ -2,22 +2,22 @@ import type { QueryClient } from '@tanstack/react-query'
 import { ListenerSet } from '#ui/foundation/client/event-hub.ts'
 import { cachedSessions } from '#ui/foundation/helpers/place-context.ts'
 
-/** An agent in a terminal is about to get another one. */
+/** Announces that the terminal of a session's agent is about to be replaced. */
 export interface TerminalReplacement {
   sessionId: string
   kind: 'restarting' | 'switching'
   /** The id of the terminal that goes. */
   replacing: string | undefined
-  /** Fails when the agent stays where it is. */
+  /** Rejects when the agent keeps its terminal. */
   done: Promise<void>
 }
 
-/** Terminal views hear of it before their terminal ends. */
+/** Tells terminal views about a replacement before their terminal ends. */
 export const terminalReplacements = new ListenerSet<TerminalReplacement>()
 
 const outcomes = new Map<string, PromiseWithResolvers<void>>()
 
-/** Does nothing for a session that runs in no terminal. */
+/** Announces a replacement. Nothing happens for a session without a terminal. */
 export function beginReplacement(queryClient: QueryClient, sessionId: string, kind: TerminalReplacement['kind']): void {
   const sessions = cachedSessions(queryClient)
   const session = sessions.find(({ id }) => id === sessionId)

@@ -7,7 +7,7 @@ interface OfSession {
   sessionId: string
 }
 
-/** Ends the turn that runs. The agent stays, and takes the next prompt. */
+/** Ends the running turn. The agent keeps running, and takes the next prompt. */
 export const useCancelTurn = () =>
   useSessionAction((agent, { sessionId }: OfSession) => agent.cancel(sessionId), { failed: 'session.stopFailed' })
 
@@ -39,7 +39,7 @@ interface SubagentMessage extends OfSession {
   promptId: string
 }
 
-/** Answers the id of the message. */
+/** Sends a message to a subagent; answers the message's id. */
 export const useSendToSubagent = () =>
   useSessionAction(
     async (agent, { sessionId, promptId, ...message }: SubagentMessage) => {
@@ -49,7 +49,7 @@ export const useSendToSubagent = () =>
     { failed: 'chat.sendFailed.title', tellsQuietFailures: true },
   )
 
-/** The back end had nothing to do: the failed turn is gone, or a retry is on its way. */
+/** Says that the back end did nothing, because the failed turn is gone or is being retried. */
 const tellNotTaken = (title: PlainMessageKey) =>
   toast.error({ title: translate(title), message: translate('session.turnRetry.notTaken') })
 
@@ -80,7 +80,7 @@ export const useCancelContinueAfterReset = () =>
     failed: 'session.limitBar.cancelWaitFailed',
   })
 
-/** Sends what waits for the reset of a limit: the account is tried again. */
+/** Sends prompts that wait for the reset of a limit, to try the account again. */
 export const useSendHeldNow = () =>
   useSessionAction((agent, { sessionId }: OfSession) => agent.releaseQuotaHold(sessionId), {
     failed: 'session.limitBar.sendNowFailed',

@@ -3,7 +3,7 @@ import type { SessionRecord } from '#common/session/record.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { NoticeCard } from '#ui/components/surfaces/notice-card.tsx'
 
-/** Nobody can tell whether the agent is at work. It goes once the agent says so itself. */
+/** Says that it isn't known whether the agent is working. It disappears when the agent reports its state. */
 export function ActivityUnconfirmedCard({ session }: { session: SessionRecord }) {
   const t = useTranslation()
   if (!session.activityUnconfirmed || session.stopping) return null

@@ -4,33 +4,33 @@ import type { SessionError } from '#common/session/record.ts'
 import type { MessageKey, PlainMessageKey } from '#contract/messages/english.ts'
 import type { ButtonVariant } from '#ui/components/primitives/button/button.tsx'
 
-/** The main thing that a card offers. */
+/** The main action of a card. */
 export type SessionCardVerb = 'resume' | 'restart' | 'start-new' | 'archive' | 'discard' | 'delete'
 
-/** What has to be put right before the session can go on. `none`: nothing. */
+/** What has to be fixed before the session can continue. */
 export type SessionRecovery = 'none' | 'sign-in' | 'remake-folder' | 'restart'
 
-/** What a card is decided from, for a session that has stopped or can't go on. */
+/** The facts that decide about the card of a stopped session. */
 export interface SessionCardFacts {
   /** `process-ended`: the agent's process ended with an error. */
   state: 'process-ended' | 'dormant'
   verb: SessionCardVerb
   lastError?: SessionError | undefined
-  /** The agent runs outside of Orvane's sandbox, and nobody can tell whether it has stopped. */
+  /** The agent runs outside of Orvane's sandbox, so it isn't known whether it has stopped. */
   hostBridgedStop?: boolean
   /** The person's organisation doesn't allow this agent. */
   launchBlocked?: boolean
-  /** The session was taken over from an agent program, and the person hasn't said yet that they want it. */
+  /** The session was taken over from an agent program, and the person hasn't confirmed that yet. */
   unconfirmedImport?: boolean
   recoveryAction?: SessionRecovery | undefined
-  /** It can also be resumed as it is, without the recovery. */
+  /** The session can also be resumed without the fix. */
   offersResumeAnyway?: boolean
-  /** Its worktree was cleaned up: it would start over there. */
+  /** The session's worktree was cleaned up, and would be made again. */
   resumesReclaimedHome?: boolean
-  /** Its folder went when its task was archived. */
+  /** The session's folder was removed when its task was archived. */
   restoresArchivedHome?: boolean
   homeKind?: string | undefined
-  /** The process that holds the agent could not be reached again. */
+  /** Orvane could not reconnect to the process that runs the agent. */
   orbiterDetached?: boolean
   taskArchived?: boolean
 }
@@ -71,7 +71,10 @@ export function sessionCardBadge(
   return Object.hasOwn(badges, lastError.code) ? badges[lastError.code]! : null
 }
 
-/** `named` takes the agent's name. `model-unavailable` is worded by `modelUnavailableText`. */
+/**
+ * The text of a card. `named` texts contain the agent's name. `modelUnavailableText` writes the one for
+ * `model-unavailable`.
+ */
 export type SessionCardSentence =
   | { kind: 'named' | 'plain'; key: MessageKey }
   | { kind: 'model-unavailable'; key?: undefined }
@@ -152,7 +155,7 @@ const actions: Record<SessionCardVerb, SessionCardAction[]> = {
 
 const resumeAnyway: SessionCardAction = { id: 'resume-anyway', variant: 'destructive-outline' }
 
-/** What the card offers, in the order of its buttons. */
+/** The card's actions, in the order of its buttons. */
 export function sessionCardActions(facts: SessionCardFacts): SessionCardAction[] {
   const { recoveryAction = 'none', verb } = facts
   if (facts.launchBlocked) {

@@ -7,7 +7,10 @@ import { Spinner } from '#ui/components/primitives/status/spinner.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useDiscardImportedSession } from '../actions/external.ts'
 
-/** Takes a session back that was taken over from an agent program and holds nothing yet. The caller draws `dialog`. */
+/**
+ * Gives a conversation back that was taken over from an agent program and has nothing new yet. The caller draws
+ * `dialog`.
+ */
 export function useDiscardImport({ id: sessionId, worktreePath: cwd }: SessionRecord): {
   isPending: boolean
   requestDiscard: () => void

@@ -2,7 +2,7 @@ import { launchErrorCodes, type SessionRecord } from '#common/session/record.ts'
 import type { SessionCardFacts, SessionRecovery } from './card-facts.ts'
 import { isDormant } from '../status/session-facts.ts'
 
-/** Its conversation can't be taken up again: the agent has lost it, or nobody knows whose it is. */
+/** Errors after which a conversation can't be continued: the agent has lost it, or it isn't known whose it is. */
 const lostConversationCodes = new Set([
   'account_unknown',
   'conversation_store_unrecorded',
@@ -10,24 +10,24 @@ const lostConversationCodes = new Set([
   'resume_unavailable',
 ])
 
-/** The agent did not start, and the next prompt would not start it either. */
+/** Whether the agent has failed to start, and another prompt wouldn't start it either. */
 const cantStart = ({ lastError, state }: SessionRecord): boolean =>
   state === 'errored' && (launchErrorCodes as readonly (string | undefined)[]).includes(lastError?.code)
 
-/** Its agent's process has ended with an error. */
+/** Whether the agent's process has ended with an error. */
 const hasProcessEnded = (session: SessionRecord): boolean =>
   cantStart(session) || (session.state === 'errored' && session.process === null)
 
-/** Whether no agent runs, nor will by itself. */
+/** Whether no agent runs, and none will start by itself. */
 export const isAtRest = (session: SessionRecord): boolean => isDormant(session) || hasProcessEnded(session)
 
-/** A session that was stopped on purpose starts only when somebody says so; one that merely rests starts for a prompt. */
+/** Whether a prompt starts the session's agent. One that was stopped on purpose has to be resumed first. */
 export const takesPrompts = (session: SessionRecord): boolean => session.state !== 'terminated' && !cantStart(session)
 
 interface SessionSurroundings {
   canSignIn: boolean
   taskArchived: boolean
-  /** Set when the folder in which the session worked is gone, and can be made again. */
+  /** The session's folder, when it is gone and can be made again. */
   missingPlace?: { kind: 'worktree' | 'folder'; autoRestore: boolean } | undefined
 }
 

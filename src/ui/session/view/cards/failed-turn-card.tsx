@@ -16,16 +16,16 @@ import { sessionStatusCard } from './status-card.ts'
 import { useTurnRetryState } from './turn-retry-card.tsx'
 
 const limitCodes = new Set(['quota_exhausted', 'rate_limited'])
-/** So the program in a terminal tells that the plan is used up. */
+/** The error code with which a program in a terminal reports that the plan is used up. */
 const usedUpHostCode = 'session_limit'
 
 interface FailedTurnCardProps {
   session: SessionRecord
-  /** The conversation ends on the same words, as the agent said them. */
+  /** The agent's last message says the same, so the card doesn't repeat it. */
   isReasonSaid?: boolean
 }
 
-/** Why the agent gave no answer. Retries and agents that are gone have cards of their own. */
+/** Says why the agent gave no answer. Retries, and agents that have ended, have cards of their own. */
 export function FailedTurnCard({ session, isReasonSaid = false }: FailedTurnCardProps) {
   const t = useTranslation()
   const { isPending, mutate } = useRetryTurnNow()
@@ -61,7 +61,7 @@ export function FailedTurnCard({ session, isReasonSaid = false }: FailedTurnCard
   )
 }
 
-/** What has happened, and what the person can do when the title doesn't say it. */
+/** The title, and what the person can do when the title doesn't say it. */
 function failureWords(t: Translator, session: SessionRecord, error: SessionError): { title: string; body?: string } {
   const { adapterName: name } = session
   const known = knownFailureOf(error)
@@ -76,7 +76,7 @@ function failureWords(t: Translator, session: SessionRecord, error: SessionError
   return { title: ofProgram ?? agentErrorText(t, error.code, name) ?? t('agent.error.programError', { name }) }
 }
 
-/** Absent when the agent has no command for it. */
+/** A button that makes the agent summarize its conversation; absent when the agent has no command for it. */
 function CompactButton({ sessionId }: { sessionId: string }) {
   const t = useTranslation()
   const { commands } = useSessionCommands(sessionId, 0)

@@ -1,13 +1,13 @@
 import type { SessionError } from '#common/session/record.ts'
 import type { PlainMessageKey } from '#contract/messages/english.ts'
 
-/** Failures of a turn for which a person can do something other than wait. */
+/** Failed turns for which the person can do more than wait. */
 export type KnownFailure = 'contextFull' | 'modelCapacity' | 'policyRefused'
 
 interface KnownFailureTexts {
   title: PlainMessageKey
   body: PlainMessageKey
-  /** Whether the same prompt may get an answer when it is sent again. */
+  /** Whether the same prompt may succeed when it is sent again. */
   worthRetrying: boolean
 }
 
@@ -29,7 +29,7 @@ export const knownFailureTexts: Record<KnownFailure, KnownFailureTexts> = {
   },
 }
 
-/** The names that agent programs have for their failures. */
+/** The error codes of agent programs for these failures. */
 const names: Readonly<Record<string, KnownFailure>> = {
   context_window_exceeded: 'contextFull',
   context_limit: 'contextFull',
@@ -39,7 +39,9 @@ const names: Readonly<Record<string, KnownFailure>> = {
   misalignment_policy_violation: 'policyRefused',
 }
 
-/** Most agents tell only the words of the model's provider. */
+/**
+ * Texts by which these failures are recognised, because most agents only pass on the message of the model's provider.
+ */
 const wordings: [KnownFailure, RegExp][] = [
   [
     'contextFull',
@@ -49,7 +51,7 @@ const wordings: [KnownFailure, RegExp][] = [
   ['policyRefused', /\bviolat\w+\b.{0,60}\b(?:usage|content) polic(?:y|ies)\b/i],
 ]
 
-/** Failures that an agent has no name for, and those that a provider's load explains. */
+/** Error codes that don't name the failure, so that the message's text decides. */
 const openCodes = new Set(['', 'program_error', 'overloaded'])
 
 export function knownFailureOf({ code, hostCode = '', message }: SessionError): KnownFailure | undefined {

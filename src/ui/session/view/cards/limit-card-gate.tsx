@@ -3,9 +3,9 @@ import type { AccountMove, SessionRecord } from '#common/session/record.ts'
 import { ListenerSet } from '#ui/foundation/client/event-hub.ts'
 
 interface LimitCardState {
-  /** The person has begun to decide something in the card, so it stays until they are done. */
+  /** The person is using the card, so it stays until they have finished. */
   isEngaged: boolean
-  /** What they don't want to see again. */
+  /** The keys of the notices that the person has dismissed. */
   dismissed: readonly string[]
 }
 
@@ -18,10 +18,10 @@ function update(sessionId: string, change: Partial<LimitCardState>): void {
   changed.call()
 }
 
-/** What the card gets beside everything that the gate was given. */
+/** The props of the card that the gate shows. */
 export interface LimitCardProps<Facts> {
   session: SessionRecord
-  /** What is known of the session's usage limit. */
+  /** The facts about the session's usage limit. */
   facts: Facts | null
   dismissed: readonly string[]
   onEngaged: () => void
@@ -33,7 +33,7 @@ interface LimitCardGateProps<Facts> extends Pick<LimitCardProps<Facts>, 'session
   children: (props: LimitCardProps<Facts>) => ReactNode
 }
 
-/** Shows the card of a usage limit while there is something to tell or to decide. */
+/** Shows the card of a usage limit while it has something to say or to ask. */
 export function LimitCardGate<Facts>({ session, facts, children }: LimitCardGateProps<Facts>) {
   const { id, lastAccountMove, limitOutcome, limitWaiting } = session
   const state = useSyncExternalStore(changed.add, () => states.get(id) ?? initial)
@@ -50,5 +50,5 @@ export function LimitCardGate<Facts>({ session, facts, children }: LimitCardGate
   })
 }
 
-/** What the person has done themselves is no news. */
+/** Whether a change of account needs a notice: not when the person has made it themselves. */
 const isToldOf = (move: AccountMove | undefined) => move?.trigger === 'automatic'

@@ -1,13 +1,13 @@
 import type { SessionRecord } from '#common/session/record.ts'
 import type { Translator } from '#contract/messages/translator.ts'
 
-/** Who answered that a model isn't available, and what sends the agent there. */
+/** Who answered that a model isn't available, and which setting sends the agent there. */
 export interface ModelUnavailableDetail {
-  /** `account`: the account's own settings; else the agent's environment. */
+  /** `account`: the account's own settings; `environment`: the agent's environment variables. */
   source: 'account' | 'environment'
-  /** `gateway`: a proxy before the models; else a provider's cloud. */
+  /** `gateway`: a proxy for models; `cloud`: a cloud provider. */
   kind: 'gateway' | 'cloud'
-  /** The host or provider, as people know it. */
+  /** The name of the host or provider. */
   target: string
   variable: string
   removeVariables?: readonly string[]

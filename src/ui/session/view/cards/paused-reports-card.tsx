@@ -6,7 +6,7 @@ import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useReadInboxNow, useResumeInboxWakes } from '../actions/turns.ts'
 import { isAtRest } from './facts-of-session.ts'
 
-/** The person has stopped this agent, or others have woken it so often that their reports wait for a while. */
+/** Says that messages from other agents wait: the person has stopped this agent, or it was woken too often. */
 export function PausedReportsCard({ session }: { session: SessionRecord }) {
   const t = useTranslation()
   const read = useReadInboxNow()

@@ -7,7 +7,7 @@ import { timeText } from '#ui/work/time/time-text.ts'
 import { useNextDeadlineNow } from '#ui/shell/hooks/use-next-deadline-now.ts'
 import { sessionStatusCard } from './status-card.ts'
 
-/** Why a working agent says nothing: its model refuses, and it asks again by itself. */
+/** Says that the agent is repeating a request that its model has refused. */
 export function RetryingCard({ session }: { session: SessionRecord }) {
   const t = useTranslation()
   const card = sessionStatusCard(session)

@@ -6,7 +6,7 @@ import { useDeleteSession } from '../actions/lifecycle.ts'
 
 export interface SessionToDelete {
   id: string
-  /** Named where the person can't see which session is meant. */
+  /** The session's name, where the person can't see which one is meant. */
   label?: string
   cwd?: string
 }
@@ -16,7 +16,7 @@ interface SessionDeletionDialogProps {
   onClose: () => void
 }
 
-/** Deletes a session once the person has confirmed it. */
+/** Asks before it deletes a session. */
 export function SessionDeletionDialog({ session, onClose }: SessionDeletionDialogProps) {
   const t = useTranslation()
   const { isPending, mutate } = useDeleteSession()
@@ -46,7 +46,7 @@ export function SessionDeletionDialog({ session, onClose }: SessionDeletionDialo
   )
 }
 
-/** For a view that shows the session. The caller draws `dialog`. */
+/** Deletes the session that a view shows. The caller draws `dialog`. */
 export function useSessionDeletion({ id, worktreePath: cwd }: SessionRecord): {
   requestDeletion: () => void
   dialog: ReactNode

@@ -2,7 +2,10 @@ import type { AgentRetry } from '#common/agents/retry-notice.ts'
 import type { PendingTurnRetry, SessionRecord } from '#common/session/record.ts'
 import type { PlainMessageKey } from '#contract/messages/english.ts'
 
-/** Why a session is not simply working. A card with the same `key` is the same card, whatever a view keeps for it. */
+/**
+ * The card that says why a session isn't simply working. Cards with the same `key` count as the same card, for example
+ * when one was dismissed.
+ */
 export type SessionStatusCard = { key: string } & (
   | { kind: 'retrying'; retrying: AgentRetry }
   | { kind: 'turnRetry'; turnRetry: PendingTurnRetry }

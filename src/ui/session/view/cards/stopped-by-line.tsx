@@ -7,7 +7,7 @@ import { shortSessionId } from '../status/session-facts.ts'
 import styles from './stopped-by-line.module.css'
 
 interface StoppedByLineProps {
-  /** The session that has stopped this one. */
+  /** The id of the session that has stopped this one. */
   sessionId: string
   onOpenSession?: ((session: SessionRecord) => void) | undefined
 }

@@ -18,7 +18,7 @@ import { useNextDeadlineNow } from '#ui/shell/hooks/use-next-deadline-now.ts'
 import { NoticeCard } from '#ui/components/surfaces/notice-card.tsx'
 import { useKeepRetryingTurn, useRetryTurnNow, useStopTurnRetry } from '../actions/turns.ts'
 
-/** What becomes of a turn that failed for a reason that may pass; null when there is none. */
+/** The state of a failed turn that is or can be retried; null when there is none. */
 export function useTurnRetryState(session: SessionRecord): { state: TurnRetryState | null; now: number } {
   const retries = useAppSetting(settings['agents.overload-retry'].key)
   const now = useNextDeadlineNow([Date.parse(session.turnRetry?.nextRetryAt ?? '')].filter((at) => !Number.isNaN(at)))
@@ -69,7 +69,7 @@ export function TurnRetryCard({ session }: { session: SessionRecord }) {
 }
 
 interface TurnRetryButtonProps {
-  /** A next attempt is planned. */
+  /** Another attempt is planned. */
   waiting: boolean
   pending: boolean
   onRetry: () => void
@@ -91,10 +91,10 @@ export function TurnRetryButton({ waiting, pending, onRetry }: TurnRetryButtonPr
   )
 }
 
-/** By session: what was last said of it, so that a second view doesn't say it again. */
+/** The last announcement for each session, so that a second view doesn't repeat it. */
 const announcedStatusBySession = new Map<string, string>()
 
-/** Says aloud, once, that a failed turn waits, goes on or was given up. */
+/** Tells screen reader users once that a failed turn waits, continues or was given up. */
 export function useSessionStatusAnnouncement(
   { adapterName, id, lastError, state }: SessionRecord,
   notice: TurnRetryState | null,

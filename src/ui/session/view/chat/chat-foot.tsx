@@ -34,11 +34,11 @@ interface ChatFootProps {
   session: SessionRecord
   rows: TranscriptRows
   sending: ChatSending
-  /** They go with the next prompt. */
+  /** The comments that are sent with the next prompt. */
   comments: readonly ReviewItem[]
   composer: RefObject<ComposerHandle | null>
   active: boolean
-  /** The prompt that the conversation shows though it waits. */
+  /** The id of the waiting prompt that the conversation shows already. */
   firstPromptId: string | undefined
   composerLead: ReactNode
   openSubagent: (toolCallId: string) => void
@@ -48,8 +48,8 @@ interface ChatFootProps {
 }
 
 /**
- * Everything below the conversation: what the session needs of the person, and where they write. It is not drawn anew
- * while the agent's words come in, so that typing never waits for them.
+ * Everything below the conversation: the session's requests and notices, and the composer. It doesn't render again for
+ * the agent's text, so that typing never waits.
  */
 export const ChatFoot = memo(function ChatFoot({
   session,

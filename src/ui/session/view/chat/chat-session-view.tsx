@@ -38,21 +38,21 @@ import { WorkStatus } from './work-status.tsx'
 
 export interface ChatSessionViewProps {
   session: SessionRecord
-  /** The view is the one that the person works in. */
+  /** The person works in this view. */
   active?: boolean
-  /** Only a strip of the view is there. */
+  /** The view is folded up to a narrow strip. */
   collapsed?: boolean
-  /** Stands before the composer. */
+  /** Shown before the composer. */
   composerLead?: ReactNode
-  /** A prompt was refused because the agent is not signed in. */
+  /** Called when a prompt was refused because the agent isn't signed in. */
   onAuthRequired: ((session: SessionRecord) => void) | undefined
-  /** The session can go on once its agent is signed in. */
+  /** Called when the session needs a sign-in to continue. */
   onAuthRecoveryRequired: ((session: SessionRecord) => void) | undefined
   onOpenSession?: ((session: SessionRecord) => void) | undefined
   onAdopted: ((sessionId: string) => void) | undefined
 }
 
-/** A conversation with an agent, and whatever the session needs of the person. */
+/** Shows a session whose agent runs as a chat. */
 export const ChatSessionView = (props: ChatSessionViewProps) => (
   <TranscriptView>
     <ChatView {...props} />

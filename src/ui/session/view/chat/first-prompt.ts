@@ -3,8 +3,8 @@ import type { TranscriptRows } from '#ui/session/transcript/rows/transcript-rows
 import type { QueuedPrompt } from '#ui/session/transcript/stream/stream-state.ts'
 
 /**
- * Shows the prompt that a session begins with as if it were sent already, while the agent is being started, or can't be.
- * Answers the prompt too, so that it doesn't also show among those that wait.
+ * Shows the first prompt of a session in the conversation while the agent is being started, or can't be. It also
+ * answers that prompt, so that it isn't listed among the waiting ones.
  */
 export function useFirstPrompt(
   sessionId: string,

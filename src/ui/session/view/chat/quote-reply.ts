@@ -1,12 +1,12 @@
 import { messageText } from '#ui/session/transcript/rows/messages/message-text.ts'
 import type { AssistantEntry } from '#ui/session/transcript/stream/entries.ts'
 
-/** A prompt that begins with what the agent has said, followed by what the person had written. */
+/** Makes a prompt that quotes a reply, followed by the text that the person had typed. */
 export function quoteReply(reply: AssistantEntry, written: string): string {
   return `${quoteLines(messageText(reply) ?? '')}\n\n${written}`
 }
 
-/** What the person has written, followed by a passage that they go on from. */
+/** Adds a quoted passage after the text that the person has typed. */
 export function quotePassage(passage: string, written: string): string {
   const before = written.trimEnd()
   return `${before && `${before}\n\n`}${quoteLines(passage)}\n\n`

@@ -20,16 +20,16 @@ import styles from './resting-session.module.css'
 
 interface RestingSessionProps {
   session: SessionRecord
-  /** The person is in its pane, and not in another one beside it. */
+  /** The person works in this pane. */
   active: boolean
-  /** With what it goes on. */
+  /** The controls for the resumed agent. */
   controls: Pick<SessionAgentControls, 'agentControls' | 'strategySwitch'>
   onAuthRecoveryRequired?: ((session: SessionRecord) => void) | undefined
 }
 
 /**
- * What stands above the composer, or in its place, while no agent runs: why, and how the session goes on. A session that
- * the next prompt wakes needs no more than a line.
+ * Shown above the composer, or instead of it, while no agent runs: it says why, and offers to resume. When the next
+ * prompt starts the agent, it is only a line.
  */
 export const RestingSession = (props: RestingSessionProps) =>
   props.session.archived ? <ArchivedSessionCard {...props} /> : <DormantSession {...props} />
@@ -119,7 +119,7 @@ function sentenceOf(t: Translator, session: SessionRecord, facts: SessionCardFac
     : t(sentence.key, { name })
 }
 
-/** Whoever worked in the composer finds the way on where it was. */
+/** The row with the main action. It takes the focus when it replaces the composer in which the person was working. */
 function PrimaryRow({ active, ...props }: Parameters<typeof DormantPrimaryRow>[0] & { active: boolean }) {
   const button = useRef<HTMLButtonElement>(null)
   const takeLostFocus = useEffectEvent(() => {
@@ -129,7 +129,7 @@ function PrimaryRow({ active, ...props }: Parameters<typeof DormantPrimaryRow>[0
   return <DormantPrimaryRow {...props} primaryRef={button} />
 }
 
-/** Codes whose message holds what the agent's program has said. */
+/** Errors whose message contains the output of the agent's program. */
 const withProgramOutput = new Set(['spawn_failed', 'incompatible_runtime'])
 
 function FailureDetails({ session: { adapterId, adapterName, lastError } }: { session: SessionRecord }) {

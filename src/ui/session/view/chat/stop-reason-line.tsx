@@ -9,7 +9,7 @@ interface StopReasonLineProps {
   onOpenSession?: ((session: SessionRecord) => void) | undefined
 }
 
-/** Why the last turn ended before its time. */
+/** Says why the last turn ended early. */
 export function StopReasonLine({ session, onOpenSession }: StopReasonLineProps) {
   const t = useTranslation()
   const card = sessionStatusCard(session)

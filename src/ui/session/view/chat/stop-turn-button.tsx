@@ -6,7 +6,7 @@ import { useCancelTurn } from '../actions/turns.ts'
 
 interface StopTurnButtonProps {
   sessionId: string
-  /** Where the person goes on, who often corrects the agent now. The button goes with the turn. */
+  /** Moves the focus to the composer, because the button disappears with the turn. */
   focusNext: () => void
 }
 

@@ -9,7 +9,10 @@ import type { TranscriptEntry, UserEntry } from '#ui/session/transcript/stream/e
 import { cachedStream } from '#ui/session/transcript/stream/history/live-stream.ts'
 import { isTurnActive } from '../status/session-facts.ts'
 
-/** Which of the person's prompts can be written anew. Nothing for agents that can't go back in a conversation. */
+/**
+ * Tells for each of the person's prompts whether it can be edited. Undefined for agents that can't go back in a
+ * conversation.
+ */
 export function useEditOffers(
   session: SessionRecord,
   hasQueued: boolean,
@@ -32,7 +35,10 @@ export function useEditOffers(
   return accepting && agents?.find(({ id }) => id === session.adapterId)?.supportsRewind ? editOfferOf : undefined
 }
 
-/** The agent goes back to the last thing that it said before a prompt, by the name that it gave it. */
+/**
+ * Why a prompt can't be edited. The agent goes back to its last message before the prompt, so there has to be one with
+ * an id.
+ */
 function whyFixed(before: readonly TranscriptEntry[], isWhole: boolean): 'first' | 'history' | undefined {
   const previous = before.findLastIndex(({ type }) => type === 'user')
   if (previous === -1 && isWhole) return 'first'

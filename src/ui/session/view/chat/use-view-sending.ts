@@ -19,7 +19,7 @@ import { takesPrompts } from '../cards/facts-of-session.ts'
 import { sendFailureMessage } from '../failures/failure-texts.ts'
 import { isTurnActive } from '../status/session-facts.ts'
 
-/** How the view's composer sends. */
+/** Sets up how the view's composer sends prompts. */
 export function useViewSending(
   session: SessionRecord,
   { items: comments, hold, release, listSentWith }: HeldReviewItems,
@@ -67,7 +67,7 @@ export function useViewSending(
   })
 }
 
-/** What the session is about, as far as the page knows it, for whoever reads of it elsewhere. */
+/** The names of the session's task, repository and branch, for notices that are read elsewhere. */
 function useToastContext({ repoId, taskId, worktreeId }: SessionRecord): ToastContext {
   const { data: task } = useTask(taskId)
   const client = useBackendClient()

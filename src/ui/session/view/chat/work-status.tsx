@@ -7,13 +7,13 @@ import styles from './work-status.module.css'
 
 interface WorkStatusProps {
   session: SessionRecord
-  /** Null until the history is read: nobody knows yet what the agent has said. */
+  /** The rows of the transcript; null until the history is read. */
   entries: readonly TranscriptEntry[] | null
-  /** A reply is coming in. */
+  /** A reply is being written. */
   isWriting: boolean
 }
 
-/** Below the conversation, as long as the agent is at it; says so when it lets a new session wait. */
+/** Shown below the conversation while the agent works. For a new session it says when the agent is slow to start. */
 export function WorkStatus({ session, entries, isWriting }: WorkStatusProps) {
   const t = useTranslation()
   const { adapterName: name, state } = session

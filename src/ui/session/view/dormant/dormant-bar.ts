@@ -5,7 +5,7 @@ import type { ButtonVariant } from '#ui/components/primitives/button/button.tsx'
 import type { IconComponent } from '#ui/components/primitives/icons/icon-class.ts'
 import { accountPlainName, type AccountRow } from '#ui/work/agents/use-account-data.ts'
 
-/** One way on for a session that rests, has ended or can't start. */
+/** An action that continues a session which is dormant, has ended or can't start. */
 export interface DormantAction {
   id: string
   label: string
@@ -13,17 +13,17 @@ export interface DormantAction {
   icon: IconComponent
   variant: ButtonVariant
   run: () => void
-  /** What it does is under way. */
+  /** The action is running. */
   pending: boolean
   disabled: boolean
-  /** The label says on which account the session goes on. */
+  /** The button's label names the account. */
   namesAccount?: boolean
   accountMenu?: ResumeAccountMenu
 }
 
-/** The accounts on which a session can go on. */
+/** The accounts with which a session can be resumed. */
 export interface ResumeAccountMenu {
-  /** Goes on with the account that the session has. */
+  /** Resumes with the session's own account. */
   pickCurrent: () => void
   pick: (account: AccountRow) => void
   state: { rows: readonly AccountRow[] }
@@ -32,19 +32,19 @@ export interface ResumeAccountMenu {
 export interface DormantBar {
   primary: DormantAction | null
   secondary: readonly DormantAction[]
-  /** What whoever helps with a failed start wants to know. */
+  /** Details of a failed start, to copy for somebody who helps. */
   diagnostics: string | null
-  /** Chooses whether the session goes on as a chat or in a terminal. */
+  /** The choice between chat and terminal for the resumed session. */
   strategySwitch: ReactNode
 }
 
-/** What starts the agent of a session again. */
+/** Starts the agent of a session again. */
 export interface RestartHost {
   t: Translator
   start: (verb: 'resume' | 'restart') => void
-  /** One of the session's starts runs, whoever asked for it. */
+  /** The session's agent is being started, whoever requested that. */
   isStarting: boolean
-  /** What another start says of itself. */
+  /** The label of a start that was requested elsewhere. */
   startPendingLabel?: string | undefined
   accounts?: Pick<ResumeAccountMenu, 'pick' | 'state'>
 }
@@ -70,7 +70,7 @@ export function makeRestartAction(
   }
 }
 
-/** Names the account that the session goes on with, where there is more than one. */
+/** The action's label. It names the account when there are several. */
 export function resumeActionLabel(t: Translator, { accountMenu, label, namesAccount }: DormantAction): string {
   const row = accountMenu?.state.rows.find(({ state }) => state === 'current')
   return namesAccount && row ? t('chat.resume.resumeOn', { account: accountPlainName(row.account) }) : label

@@ -17,25 +17,25 @@ import { resumeActionLabel, type DormantAction, type DormantBar } from './dorman
 
 export interface DormantSessionCardProps {
   session: SessionRecord
-  /** Why the session doesn't go on. */
+  /** Why the session has stopped. */
   sentence: string | null
-  /** How it stands, in few words. */
+  /** The session's state in a few words. */
   status?: string | null
-  /** What to do stands in the composer below, so that the card only says how the session stands. */
+  /** The composer below says what to do, so the card only shows the state. */
   helpInBox?: boolean
-  /** What is under way. */
+  /** The label of the running action. */
   pendingLabel: string | null
-  /** The buttons are described by the element with this id. */
+  /** The id of the element that describes the buttons. */
   sentenceId: string
   tone?: 'neutral' | 'warning' | 'danger'
   icon?: IconComponent
   details?: ReactNode
   actions?: ReactNode
-  /** Where the session works. */
+  /** The folder in which the session works. */
   place?: ReactNode
 }
 
-/** Says what became of a session whose agent doesn't run, and when; its `actions` bring it back. */
+/** Says why and when a session's agent has stopped. Its `actions` start it again. */
 export function DormantSessionCard({
   session,
   sentence,
@@ -84,7 +84,7 @@ export function DormantSessionCard({
   )
 }
 
-/** When the session went to rest. */
+/** Says when the session became dormant. */
 export function ResumeStatusText({ session }: { session: SessionRecord }) {
   const t = useTranslation()
   const now = useNow()
@@ -103,18 +103,18 @@ export function ResumeStatusText({ session }: { session: SessionRecord }) {
 
 interface SessionFooterCardProps {
   tone?: 'neutral' | 'warning' | 'danger'
-  /** A strip along the card's top. */
+  /** A strip at the top of the card. */
   status?: ReactNode
   body?: ReactNode
-  /** The two ends of the last row. */
+  /** The left and right end of the last row. */
   start?: ReactNode
   end?: ReactNode
   footer?: boolean
-  /** In place of `start` and `end`. */
+  /** Replaces `start` and `end`. */
   footerRow?: ReactNode
 }
 
-/** A card that stands where the composer does, and looks like it. */
+/** A card that takes the composer's place, and looks like it. */
 export const SessionFooterCard = ({
   tone = 'neutral',
   status,
@@ -199,12 +199,12 @@ export function DormantSecondaryActions({ bar: { diagnostics, secondary }, descr
 
 interface DormantPrimaryRowProps extends BarProps {
   session: SessionRecord
-  /** The agent's options, with which the session goes on. */
+  /** The agent's options for the resumed session. */
   agentControls?: ReactNode
   primaryRef?: Ref<HTMLButtonElement>
 }
 
-/** The card's last row: how the session goes on at its start, and the main way on always at its end. */
+/** The last row of the card: the options for the resumed session, and the main action at the end. */
 export function DormantPrimaryRow({ session, bar, describedBy, agentControls, primaryRef }: DormantPrimaryRowProps) {
   const { primary, strategySwitch } = bar
   return (
@@ -225,7 +225,7 @@ interface PrimaryActionProps extends Pick<DormantPrimaryRowProps, 'describedBy' 
   primary: DormantAction
 }
 
-/** The main way on, which names its account, and beside it the other accounts. */
+/** The main action, which names its account, with the menu of other accounts. */
 function PrimaryAction({ session, primary, describedBy, primaryRef }: PrimaryActionProps) {
   const t = useTranslation()
   const { accountMenu, pending, run, variant, ...action } = primary

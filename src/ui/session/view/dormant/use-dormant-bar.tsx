@@ -40,10 +40,10 @@ const looks: Record<OtherAction, { icon: IconComponent; label: PlainMessageKey }
 type AgentClient = Pick<BackendClient, 'agent'>
 const resumeAnyway = ({ agent }: AgentClient, id: string) => agent.resumeAnyway(id)
 
-/** Failures to start whose cause may be the command, the program or the environment that the agent's settings name. */
+/** Failed starts that may be caused by the command, program or environment in the agent's settings. */
 const mendedInSettings = new Set(['binary_missing', 'incompatible_runtime', 'spawn_failed'])
 
-/** Leads to where the person corrects how the agent is started. Nothing in a window without settings. */
+/** Opens the agent's settings after such a failure; undefined in a window without settings. */
 function useAgentSettingsAction({ adapterId, lastError }: SessionRecord): DormantAction | undefined {
   const t = useTranslation()
   const pages = use(PageDirectoryContext)
@@ -63,13 +63,13 @@ function useAgentSettingsAction({ adapterId, lastError }: SessionRecord): Dorman
   }
 }
 
-/** The ways on for a session without an agent. The caller draws `dialog`. */
+/** The actions for a session without a running agent. The caller draws `dialog`. */
 export function useDormantBar(
   session: SessionRecord,
   facts: SessionCardFacts,
   place: Pick<ReturnType<typeof useMissingSessionPlace>, 'recreate' | 'isPending'>,
   signIn: (() => void) | undefined,
-  /** Chooses how it goes on. */
+  /** The choice between chat and terminal for the resumed session. */
   strategySwitch: ReactNode = null,
 ): DormantBar & { dialog: ReactNode } {
   const t = useTranslation()
@@ -94,7 +94,10 @@ export function useDormantBar(
       return false
     }
   }
-  /** An agent that works for an archived task would be in no list, so the task comes back with it; so does its folder. */
+  /**
+   * Restores the session's archived task and missing folder first. An agent that works for an archived task would be in
+   * no list.
+   */
   const withHome = (goOn: () => void) => async () => {
     if (facts.taskArchived && taskId) {
       // Whoever was refused was told.
@@ -129,7 +132,7 @@ export function useDormantBar(
   const agentSettings = useAgentSettingsAction(session)
   const remakes = facts.recoveryAction === 'remake-folder'
 
-  /** What has no `run` is not offered. */
+  /** The further actions. Those without `run` aren't offered. */
   const others: Record<OtherAction, { run?: (() => void) | undefined; pending?: boolean }> = {
     'resume-anyway': { run: () => void withHome(() => force.mutate({ sessionId }))(), pending: restartHost.isStarting },
     recover: remakes

@@ -7,16 +7,16 @@ import { useNow } from '#ui/shell/hooks/use-now.ts'
 import styles from './external-foot.module.css'
 
 interface ExternalFootProps {
-  /** Milliseconds; 0 when unknown. */
+  /** In milliseconds; 0 when unknown. */
   lastActiveAt: number
-  /** In place of an unknown time. */
+  /** Shown instead of an unknown time. */
   lastActiveText?: string
-  /** How the conversation can go on. */
+  /** The buttons that continue the conversation. */
   actions: ReactNode
   children?: ReactNode
 }
 
-/** Stands below a conversation that was begun outside of Orvane, in place of a composer. */
+/** Replaces the composer below a conversation that was begun outside of Orvane. */
 export const ExternalFoot = ({ lastActiveAt, lastActiveText, actions, children }: ExternalFootProps) => (
   <ComposerArea>
     <div className={styles.actions}>

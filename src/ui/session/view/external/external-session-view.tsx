@@ -31,7 +31,7 @@ export interface ExternalSessionViewProps {
   onContinueHereChange: (isMoving: boolean) => void
 }
 
-/** A conversation that an agent program runs by itself. Orvane only watches it, until the person moves it here. */
+/** Shows a conversation that runs in an agent program. Orvane only watches it, until the person takes it over. */
 export function ExternalSessionView(props: ExternalSessionViewProps) {
   const { session, active } = props
   const watched = useSessionTranscript(session.id)
@@ -103,13 +103,13 @@ function ExternalSessionEmptyState() {
 
 interface ExternalMoveButtonProps {
   session: SessionRecord
-  /** The accounts on which the conversation can go on; null when there is nothing to choose. */
+  /** The accounts with which the conversation can be continued; null when there is nothing to choose. */
   accountRows: readonly AccountRow[] | null
   variant: 'quiet' | 'primary'
   action: 'continue' | 'fork'
   icon: IconComponent
   canMove: boolean
-  /** Without an account, the conversation keeps the one that it has. */
+  /** Takes the conversation over. Without an account, it keeps its own. */
   onMove: (row?: AccountRow) => void
 }
 
@@ -147,7 +147,7 @@ function ExternalMoveButton(props: ExternalMoveButtonProps) {
   )
 }
 
-/** So long without a word is worth telling. */
+/** After so many quiet minutes, the view says how long nothing has happened. */
 const quietAfterMinutes = 5
 
 export function quietMinutes(lastActivity: number, now: number): number | null {

@@ -14,24 +14,24 @@ interface Place {
   repoId: string
 }
 
-/** The task in which a session is shown, as the place to which an outside conversation can move. */
+/** The task and folder to which a conversation is moved. */
 export interface TaskScope extends Place {
   taskId: string
-  /** Prepares the place first, where it isn't there yet. */
+  /** Makes the folder first, when it doesn't exist yet. */
   resolve?: () => Promise<Place>
   openSession: (sessionId: string) => void
 }
 
 interface MoveOptions {
   session: SessionRecord
-  /** Without one, the conversation stays where it is. */
+  /** Without a task, the conversation keeps its folder. */
   taskScope?: TaskScope | undefined
-  /** Hears which session has the conversation now. */
+  /** Called with the id of the session that has the conversation now. */
   onAdopted?: ((sessionId: string) => void) | undefined
   onContinueHereChange: (isMoving: boolean) => void
 }
 
-/** Takes over a conversation that an agent program runs outside of Orvane, or a copy of it. */
+/** Takes over a conversation that runs in an agent program, or a copy of it. */
 export function useMoveExternalConversation({ session, taskScope, onAdopted, onContinueHereChange }: MoveOptions) {
   const [isBusy, setBusy] = useState(false)
   const { mutateAsync: adopt } = useAdoptExternalSession()

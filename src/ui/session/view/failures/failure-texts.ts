@@ -6,7 +6,7 @@ import { byteSize } from '#ui/session/byte-size.ts'
 import { failureData, isFailure, isWordedForPeople } from '#ui/work/agents/error-kinds.ts'
 import { orgBlockedTitles } from '#ui/work/agents/organisation.ts'
 
-/** What went wrong with a prompt, and what to do. `restored`: it stands in the composer again. */
+/** The message for a prompt that could not be sent. `restored`: the prompt is in the composer again. */
 export function sendFailureMessage(error: unknown, t: Translator, name: string, restored: boolean): string {
   const blocked = orgBlockedTitles(t, error)
   if (blocked) return blocked
@@ -23,10 +23,10 @@ export function sendFailureMessage(error: unknown, t: Translator, name: string, 
   return t(restored ? 'chat.sendFailed.message' : 'chat.sendFailed.messageKept')
 }
 
-/** Why a session can't go on as a chat, or in a terminal. */
+/** Why a session can't change between chat and terminal. */
 export interface StrategySwitchReason {
   reason?: 'history-missing' | 'no-task' | 'unsupported' | 'launch-failed' | (string & {})
-  /** The session was stopped on the way. */
+  /** The session was stopped during the change. */
   stopped?: boolean
   detail?: string
 }

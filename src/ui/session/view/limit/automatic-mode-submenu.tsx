@@ -12,7 +12,7 @@ import { limitFallbackModes } from '#contract/settings/choices.ts'
 import type { Translator } from '#contract/messages/translator.ts'
 import type { LimitCommand, LimitMode } from './limit-bar-model.ts'
 
-/** What may become of the next limit. */
+/** What Orvane can do by itself at the next limit. */
 export interface AutomaticModes {
   label: string
   mode: LimitMode

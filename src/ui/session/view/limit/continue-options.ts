@@ -10,16 +10,19 @@ interface ContinueOptionsSource {
   session: Pick<SessionRecord, 'accountId' | 'adapterId' | 'external' | 'strategy' | 'taskId'>
   accounts: readonly ListedAgentAccount[]
   agents: readonly AgentListEntry[]
-  /** The person's own order, by account id; null for the program's own login. */
+  /** The person's order of an agent's accounts, by account id; null stands for the program's own login. */
   orderOf?: (adapterId: string) => readonly (string | null)[]
-  /** How the person wants sessions of an agent to run. */
+  /** Whether the person prefers an agent's sessions as chats or in a terminal. */
   strategyOf?: (adapterId: string) => SessionStrategy | undefined
-  /** The accounts as which the conversation itself can go on. */
+  /** The accounts that can take over the conversation. */
   rows: readonly AccountRow[]
   canChoose: (account: ListedAgentAccount) => boolean
 }
 
-/** How a session can go on when its account has reached a limit: first with its conversation, then in another session. */
+/**
+ * The ways to continue a session whose account has reached a limit: first those that keep the conversation, then those
+ * with a new session.
+ */
 export function limitContinueOptions(source: ContinueOptionsSource): LimitContinueOption[] {
   const { session, accounts, agents, orderOf = () => [], strategyOf, rows, canChoose } = source
   const nameOf = (adapterId: string) => agents.find(({ id }) => id === adapterId)?.name ?? adapterId
@@ -86,7 +89,7 @@ const programLogin = (adapterId: string, name: string): ListedAgentAccount => ({
   signedInWithoutLogin: true,
 })
 
-/** The way on that needs the least of the person. `qualifies`: its account can work now. */
+/** The option that changes the least. `qualifies` tells whether its account can work now. */
 export const pickAutomaticLimitOption = (
   options: readonly LimitContinueOption[],
   qualifies: (option: LimitContinueOption) => boolean,
@@ -95,7 +98,7 @@ export const pickAutomaticLimitOption = (
   return fit.find(({ kind }) => kind === 'move') ?? fit.find(({ otherAgent }) => !otherAgent) ?? fit.find(() => true)
 }
 
-/** What comes of choosing it. */
+/** The consequences of an option, for its description. */
 export function limitOptionConsequences(t: Translator, option: LimitContinueOption): string[] {
   const { adapterName: agent, isolated, kind, name: account, otherAgent } = option
   if (otherAgent) return [t('session.limitBar.otherAgentPicksUp', { agent })]

@@ -3,17 +3,17 @@ import type { SessionStrategy } from '#common/session/state.ts'
 import type { AccountChoice } from '#common/agents/account-switch.ts'
 import type { ListedAgentAccount } from '#common/agents/accounts.ts'
 
-/** How a session can go on when its account has reached a limit. */
+/** A way to continue a session whose account has reached a limit. */
 export interface LimitContinueOption {
-  /** `move`: the same conversation on another account of its agent; `new`: another session begins. */
+  /** `move`: the same conversation with another account of its agent; `new`: a new session. */
   kind: 'move' | 'new'
   account: ListedAgentAccount
   accountId: string | null
   name: string
   adapterName: string
-  /** Of moves. */
+  /** Only for `move`. */
   row?: AccountChoice<ListedAgentAccount>
-  /** The account keeps its own history of conversations. */
+  /** The account stores its conversations apart from the others'. */
   isolated?: boolean
   strategy?: SessionStrategy
   otherAgent?: boolean
@@ -25,13 +25,13 @@ export type LimitCommand =
   | { kind: 'move'; option: LimitContinueOption; stopLiveWork: boolean }
   | { kind: 'start'; option: LimitContinueOption }
   | { kind: 'wait' }
-  /** Sends what the limit has cut off once more. */
+  /** Sends the prompt again that the limit has interrupted. */
   | { kind: 'retry' }
   | { kind: 'cancelWait' }
-  /** Sends what was held for the reset. */
+  /** Sends the prompts that wait for the reset. */
   | { kind: 'sendNow' }
   | { kind: 'limitSettings' }
-  /** What becomes of the next limit. `fromHint`: the bar then tells where that can be changed. */
+  /** Sets what happens at the next limit. `fromHint`: the bar then shows where that can be changed. */
   | { kind: 'setMode'; mode: LimitMode; fromHint?: true }
   | { kind: 'dismissHint' }
   | { kind: 'dismiss'; keys: readonly string[] }
@@ -46,10 +46,10 @@ export interface LimitAction {
   command: LimitCommand
 }
 
-/** What the bar above the composer says and offers while a limit stops the agent. */
+/** What the bar above the composer shows while a limit stops the agent. */
 export interface LimitBarModel {
   step: 'ask' | 'waiting' | 'no-room' | 'failed' | 'held' | 'deferred' | 'switched'
-  /** The shown state's identity: whoever dismisses the bar dismisses this. */
+  /** Identifies the shown state: dismissing the bar hides only this one. */
   key: string
   tone: 'info' | 'success' | 'warning'
   icon: 'swap' | 'clock' | 'limit'
@@ -60,6 +60,6 @@ export interface LimitBarModel {
   menu: readonly LimitAction[]
   actions: readonly LimitAction[]
   dismissKeys: readonly string[]
-  /** Another session has the say. */
+  /** Set when another session decides how this one continues. */
   starterDecides?: { sentence: string; name?: string; tip?: string; openLabel?: string; command?: LimitCommand }
 }

@@ -29,7 +29,7 @@ interface LimitBarProps {
   onCommand: (command: LimitCommand) => void
 }
 
-/** Says that a usage limit stops the agent, and offers every way on. */
+/** Says that a usage limit stops the agent, and offers all ways to continue. */
 export function LimitBar({ model, hint, automatic, onCommand }: LimitBarProps) {
   const t = useTranslation()
   const { actions, busy, detail, headline, icon, menu, primary, starterDecides, tone } = model

@@ -6,7 +6,7 @@ export type LimitHint =
   | { kind: 'saved'; sentence: string; settings: LimitAction }
   | { kind: 'offer'; label: string; text: string; choices: LimitAction[]; notNow: LimitAction }
 
-/** Offers to do by itself next time what the person is asked now. */
+/** Offers to do automatically next time what the person is asked now. */
 export function limitAutomaticHint(
   { hintAutomatic, hintSaved, mode, t }: Pick<LimitContext, 't' | 'hintSaved' | 'hintAutomatic' | 'mode'>,
   options: readonly LimitContinueOption[],
@@ -56,7 +56,7 @@ export function limitAutomaticHint(
 
 const dismissedKey = 'agents.limitAutomaticHintDismissed'
 
-/** Whoever has said "Not now" is not asked again. */
+/** Remembers that the person has answered "Not now", so that they aren't asked again. */
 export function useLimitHintDismissal() {
   const { loaded, value } = useSettingWithLocal(dismissedKey)
   const { mutate } = useSetSetting()

@@ -12,7 +12,7 @@ import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { automaticModes } from './automatic-mode-submenu.tsx'
 import { useLimitMode } from './use-limit-model.ts'
 
-/** What becomes of work that a usage limit cuts off, for all agents. A choice counts at once. */
+/** Sets for all agents what happens with work that a usage limit interrupts. A choice is stored at once. */
 export function LimitSettingsDialog({ onClose }: { onClose: () => void }) {
   const t = useTranslation()
   const [mode, setMode] = useLimitMode()

@@ -4,11 +4,11 @@ import type { Translator } from '#contract/messages/translator.ts'
 import { limitOptionConsequences } from './continue-options.ts'
 import type { LimitAction, LimitBarModel, LimitContinueOption, LimitMode } from './limit-bar-model.ts'
 
-/** The session that started this one, and has the say over it. */
+/** The session that has started this one, and decides about it. */
 export interface DecidingSession {
-  /** Its agent. */
+  /** The name of its agent. */
   name: string
-  /** What it is called. */
+  /** The session's name. */
   session: string | undefined
   sessionId: string
   openable: boolean
@@ -20,13 +20,13 @@ export interface LimitContext {
   sessionId: string
   /** The account that has reached its limit. */
   accountName: string
-  /** Of an automatic switch; an account may be gone by now. */
+  /** The accounts of an automatic change. An account may be gone by now. */
   moveNames: { from: string | undefined; to: string | undefined }
-  /** Of the account that was switched from. */
+  /** The usage of the earlier account. */
   fromUsage: UsageSnapshot | null
   decidedBy: DecidingSession | undefined
   hintSaved: boolean
-  /** Whether the person may be asked what to do next time. */
+  /** Whether the hint about the next limit can be shown. */
   hintAutomatic: boolean
   mode: LimitMode
 }
@@ -46,15 +46,15 @@ export function limitWhenText(t: Translator, resetAt: number, now: number): stri
   return t('session.limitBar.whenDay', { day, time })
 }
 
-/** What a session's record tells of its limit. */
+/** The facts about a limit in a session's record. */
 export type LimitFacts = Pick<SessionRecord, 'limitHeld' | 'limitOutcome' | 'limitWaiting'>
 
-/** The bar for the session as it stands; nothing while Orvane decides, or when all is well. */
+/** The bar for a session's current state; null while Orvane decides, or when there is no limit. */
 export function limitStep(
   context: LimitContext,
   { limitHeld, limitOutcome: outcome, limitWaiting: waiting }: LimitFacts,
   options: readonly LimitContinueOption[],
-  /** The one to offer first. */
+  /** The option that is offered first. */
   best: LimitContinueOption | undefined,
 ): LimitBarModel | null {
   if (outcome?.kind === 'deferred') {
@@ -196,7 +196,7 @@ const sendNow = (t: Translator, variant: LimitAction['variant']): LimitAction =>
   command: { kind: 'sendNow' },
 })
 
-/** The person has written though the account has nothing left. */
+/** The bar after the person has sent a prompt although the account has used up its limit. */
 const heldStep = (
   { now, sessionId, t }: LimitContext,
   releaseAt: number | null,
@@ -223,7 +223,7 @@ interface DeferredSwitch {
   limitAt: number
 }
 
-/** The session goes over to another account once its background work is done. */
+/** The bar while the session waits for its background work, and then changes to another account. */
 export function deferredSwitchStep(
   { sessionId, t }: Pick<LimitContext, 't' | 'sessionId'>,
   { accountId, limitAt, name: account }: DeferredSwitch,
@@ -265,7 +265,7 @@ const usedUpTexts = {
   '7d': 'session.limitBar.autoWeekly',
 } as const
 
-/** Orvane has moved the session by itself. */
+/** The bar after Orvane has changed the session's account by itself. */
 export function switchedAutomaticallyStep(
   {
     fromUsage,
@@ -305,7 +305,7 @@ export function switchedAutomaticallyStep(
   }
 }
 
-/** Says that another session has the say, where one has. */
+/** Adds that another session decides, when there is one. */
 export function withStarterDecides(
   { decidedBy, t }: Pick<LimitContext, 't' | 'decidedBy'>,
   base: LimitBarModel | null,

@@ -26,7 +26,7 @@ export interface SessionLimitBarProps {
   onOpenSession?: ((session: SessionRecord) => void) | undefined
 }
 
-/** Above every composer: what a usage limit does to the session, and how it goes on. */
+/** The bar above a composer that says how a usage limit affects the session, and how it can continue. */
 export function SessionLimitBar({ session, onOpenSession }: SessionLimitBarProps) {
   const [isChoosing, setChoosing] = useState(false)
   return (

@@ -12,7 +12,7 @@ interface SettingsHintLineProps {
   onCommand: (command: LimitCommand) => void
 }
 
-/** Says that a choice was stored, and leads to where it can be changed. */
+/** Says that a choice was stored, and links to the setting. */
 export function SettingsHintLine({ hint: { sentence, settings }, onCommand }: SettingsHintLineProps) {
   const button = useRef<HTMLButtonElement>(null)
   useEffect(() => button.current?.focus(), [])

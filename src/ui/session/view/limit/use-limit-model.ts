@@ -19,7 +19,7 @@ export function useLimitMode() {
   return useChoiceSetting(key, limitFallbackModes, defaultValue)
 }
 
-/** What the bar says of a session now, and the ways on that it offers. */
+/** The model of a session's limit bar, with the options that it offers. */
 export function useLimitModel(session: SessionRecord, facts: LimitFacts | null, canStartNew: boolean) {
   const t = useTranslation()
   const {
@@ -89,7 +89,7 @@ interface Pair {
 
 const pairOf = ({ account, accountId }: LimitContinueOption): Pair => ({ adapterId: account.baseAdapterId, accountId })
 
-/** As far as it has been read: nobody's maker is asked for it. */
+/** The accounts' usage, as far as it was read. It makes no request to the agents' makers. */
 function useKnownUsage(pairs: readonly Pair[]): (pair: Pair) => UsageResult | null | undefined {
   const client = useBackendClient()
   const keys = [...new Set(pairs.map(({ adapterId, accountId }) => JSON.stringify([adapterId, accountId])))]

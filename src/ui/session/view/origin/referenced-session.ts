@@ -5,7 +5,7 @@ import { useSessionRecord } from '#ui/session/transcript/requests/session-record
 import { useTask } from '#ui/work/tasks/tasks.ts'
 import { shortSessionId } from '../status/session-facts.ts'
 
-/** What a session's task is to the task of the session that started it. */
+/** How a session's task relates to the task of the session that started it. */
 export type TaskRelation = 'follow-up-of' | 'subtask-of'
 
 const roleKeys: Readonly<Record<string, PlainMessageKey>> = {
@@ -14,7 +14,7 @@ const roleKeys: Readonly<Record<string, PlainMessageKey>> = {
   handoff: 'chat.emptyState.startedByHandoff',
 }
 
-/** What stands before the name of the session that started another one. */
+/** The text before the name of the session that started another one. */
 export function sessionOriginKey(startedAs: string | undefined, relation?: TaskRelation | null): PlainMessageKey {
   if (startedAs && Object.hasOwn(roleKeys, startedAs)) return roleKeys[startedAs]!
   if (relation === 'follow-up-of') return 'chat.emptyState.startedByFollowUp'
@@ -25,11 +25,14 @@ export interface ReferencedSession {
   /** Missing for a session that the page doesn't know. */
   record: SessionRecord | undefined
   text: string
-  /** The session's own name, where `text` is that of its task. */
+  /** The session's own name, when `text` is the name of its task. */
   session?: string
 }
 
-/** What another session is called in a session of the task `ownTaskId`: one of another task goes by its task's name. */
+/**
+ * The name of another session, as shown in a session of the task `ownTaskId`. A session of a different task is called
+ * by that task's name.
+ */
 export function useReferencedSession(sessionId: string | undefined, ownTaskId: string | undefined): ReferencedSession {
   const listed = useSessionRecord(sessionId ?? '')
   // The sessions of an archived task are read with it alone.
@@ -41,7 +44,7 @@ export function useReferencedSession(sessionId: string | undefined, ownTaskId: s
   return taskName ? { record, text: taskName, session: label } : { record, text: label }
 }
 
-/** What a session's task is to the task of the session that started it. */
+/** How a session's task relates to the task of the session that started it. */
 export function useTaskRelation(taskId: string | undefined, starterTaskId: string | undefined): TaskRelation | null {
   const isOther = starterTaskId !== undefined && starterTaskId !== taskId
   const { data: task } = useTask(isOther ? taskId : undefined)

@@ -20,7 +20,7 @@ import styles from './session-origin-lines.module.css'
 export interface OriginLineModel {
   prefix: string
   label: string
-  /** The session's own name, where `label` is another one. */
+  /** The session's own name, when `label` is another one. */
   sessionTip?: string
   openLabel: string
   onOpen: (() => void) | null
@@ -46,11 +46,14 @@ export function originLineModel(
 interface SessionOriginLinesProps {
   session: SessionRecord
   onOpenSession?: ((session: SessionRecord) => void) | undefined
-  /** The empty state lays the lines out itself. */
+  /** The empty state has a layout of its own for these lines. */
   placement?: 'empty-state' | 'transcript'
 }
 
-/** Which conversation a session continues, and which session started it. Nothing for one that a person began afresh. */
+/**
+ * Says which conversation a session continues, and which session started it. Draws nothing for one that a person has
+ * started from scratch.
+ */
 export function SessionOriginLines({ session, onOpenSession, placement = 'transcript' }: SessionOriginLinesProps) {
   const t = useTranslation()
   const { sourceSessionId, startedBySessionId, startedAs, taskId } = session
@@ -76,7 +79,7 @@ export function SessionOriginLines({ session, onOpenSession, placement = 'transc
   return placement === 'empty-state' ? drawn : <div className={styles.column}>{drawn}</div>
 }
 
-/** A conversation whose session was archived is not among those that the page lists. */
+/** The continued session, when it is archived and so isn't in the page's list. */
 function useArchivedSource(taskId: string | undefined, sessionId: string | undefined) {
   const { agent } = useBackendClient()
   const { data } = useQuery({
@@ -107,7 +110,7 @@ export function OriginLine({ line: { prefix, label, sessionTip, openLabel, onOpe
 interface LabelWithSessionTipProps {
   label: string
   sessionTip?: string | undefined
-  /** The control around the label names the session already. */
+  /** The surrounding control names the session for screen readers. */
   namedByControl: boolean
   children: ReactElement
 }

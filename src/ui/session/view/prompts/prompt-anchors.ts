@@ -1,11 +1,11 @@
 import type { ListEntry } from '#ui/session/transcript/rows/entries/list-entries.ts'
 
-/** A prompt of the person, by its place among the transcript's rows. */
+/** A prompt of the person, with its index among the transcript's rows. */
 export interface PromptAnchor {
   rowIndex: number
 }
 
-/** The rows on screen; `end` is -1 until they are known. */
+/** The indexes of the visible rows; `end` is -1 until they are known. */
 export interface VisibleRange {
   start: number
   end: number
@@ -16,12 +16,12 @@ export const nothingVisible: VisibleRange = { start: 0, end: -1 }
 export const listPromptAnchors = (entries: readonly ListEntry[]): PromptAnchor[] =>
   entries.flatMap((entry, rowIndex) => (entry.type === 'user' && !entry.origin ? [{ rowIndex }] : []))
 
-/** The prompt to which the topmost row belongs; -1 above the first one. */
+/** The index of the prompt to which the first visible row belongs; -1 before the first prompt. */
 export const anchorAtViewport = (anchors: readonly PromptAnchor[], { start }: VisibleRange): number =>
   anchors.findLastIndex(({ rowIndex }) => rowIndex <= start)
 
 /**
- * The prompt before or after the active one; null at either end. Somebody who reads an answer first goes back to its own
+ * The previous or next prompt; null at either end. From the middle of an answer, the previous one is the answer's own
  * prompt.
  */
 export function stepAnchor(

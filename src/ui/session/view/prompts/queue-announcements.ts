@@ -5,19 +5,19 @@ import type { TranscriptEntry, UserEntry } from '#ui/session/transcript/stream/e
 import type { QueuedPrompt } from '#ui/session/transcript/stream/stream-state.ts'
 import { announceText } from '#ui/components/primitives/announce-text.ts'
 
-/** What is known of a session's queue after one look at it. */
+/** The state of a session's queue at one moment. */
 export interface QueueSnapshot {
-  /** By prompt id: whether the prompt waits for the end of the turn. */
+  /** The queued prompts by id; true for those that wait for the end of the turn. */
   rows: ReadonlyMap<string, boolean>
-  /** How many rows the transcript had. */
+  /** The number of rows that the transcript had. */
   seen: number
-  /** Prompts that have left the queue and are not in the transcript yet. */
+  /** The ids of prompts that have left the queue and aren't in the transcript yet. */
   awaiting: ReadonlySet<string>
 }
 
 type Announcement = Extract<PlainMessageKey, 'chat.announce.steered' | 'chat.announce.afterTurn'>
 
-/** What to say of a queue that has changed, each thing once. Nothing at the first look. */
+/** The announcements for changes of the queue, each only once. The first state has none. */
 export function queueAnnouncementKeys(
   before: QueueSnapshot | undefined,
   queued: readonly QueuedPrompt[],
@@ -55,11 +55,11 @@ interface QueueAnnouncementOptions {
   queued: readonly QueuedPrompt[]
   entries: readonly TranscriptEntry[]
   enabled: boolean
-  /** The view is the one that the person works in. */
+  /** The person works in this view. */
   active: boolean
 }
 
-/** Tells people who don't see the queue what became of the prompts that they have put there. */
+/** Tells screen reader users what becomes of their queued prompts. */
 export function useQueueAnnouncements({ sessionId, queued, entries, enabled, active }: QueueAnnouncementOptions): void {
   const t = useTranslation()
   const last = useRef<{ sessionId: string; queued: readonly QueuedPrompt[]; snapshot: QueueSnapshot }>(undefined)

@@ -4,20 +4,20 @@ import type { TranscriptEntry } from '#ui/session/transcript/stream/entries.ts'
 import { useNextDeadlineNow } from '#ui/shell/hooks/use-next-deadline-now.ts'
 import { isTurnActive } from '../status/session-facts.ts'
 
-/** How long a new session's agent has let its person wait for a first word. */
+/** How long a new session's agent has been silent. */
 export type LaunchPhase = 'none' | 'starting' | 'still-waiting' | 'gave-up'
 
 const stillWaitingMs = 8_000
-/** Nobody waits longer for a new session. */
+/** After this time, the view says that the agent doesn't answer. */
 export const gaveUpMs = 45_000
 
 export interface LaunchFacts {
-  /** Milliseconds. */
+  /** In milliseconds. */
   since: number
   deadlines: readonly number[]
 }
 
-/** Null once the agent has said or done something, and for a session that nobody waits for. */
+/** Null once the agent has said or done something, and for a session without a waiting prompt. */
 export function sessionLaunchFacts(
   session: SessionRecord,
   entries: readonly TranscriptEntry[] | null,

@@ -15,18 +15,18 @@ export function useVisibleRange(): {
 
 interface PromptNavigationOptions {
   anchors: readonly PromptAnchor[]
-  /** The prompt that is being read, as far as scrolling tells. */
+  /** The index of the prompt at the scroll position. */
   viewportIndex: number
   range: VisibleRange
-  /** The view is the one that the person works in. */
+  /** The person works in this view. */
   active: boolean
   canRespond: () => boolean
 }
 
-/** Moves through the conversation from prompt to prompt. */
+/** Steps through the conversation from prompt to prompt. */
 export function usePromptNavigation({ anchors, viewportIndex, range, active, canRespond }: PromptNavigationOptions) {
   const { scrollToIndex } = useScrollControls()
-  /** Where the person has moved to, and whether it has come into sight since. */
+  /** The prompt to which the person has moved, and whether it was visible since. */
   const [selected, setSelected] = useState<{ index: number; wasSeen: boolean } | null>(null)
   const selectedAnchor = selected && anchors[selected.index]
   if (selected && selectedAnchor) {

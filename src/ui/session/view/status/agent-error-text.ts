@@ -25,7 +25,7 @@ const sentences = {
   server_error: 'agent.error.serverError',
 } as const satisfies Record<string, MessageKey>
 
-/** A sentence for an error that agents leave with their sessions; null for one that has none. */
+/** The sentence for an agent's error code; null for a code without one. */
 export function agentErrorText(t: Translator, code: string, name: string): string | null {
   return Object.hasOwn(sentences, code) ? t(sentences[code as keyof typeof sentences], { name }) : null
 }

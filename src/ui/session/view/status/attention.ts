@@ -5,7 +5,7 @@ import type { MessageKey, PlainMessageKey } from '#contract/messages/english.ts'
 import type { Translator } from '#contract/messages/translator.ts'
 import { hasUnreadReply, needsUser } from './session-facts.ts'
 
-/** What the hooks of an agent in a terminal tell of its request. */
+/** What the hooks of an agent in a terminal report about its request. */
 interface HookDetails {
   toolName?: string
   toolInput?: unknown
@@ -14,18 +14,18 @@ interface HookDetails {
 
 export type PendingRequest = ExposedAttention & HookDetails
 
-/** An agent's program in a terminal says that it goes no further. */
+/** The program in a terminal reports that it is blocked. */
 export interface ProgramAttention {
   kind: 'program'
   reason?: 'permission' | 'question' | 'auth'
 }
 
-/** The one open matter of a session that people are told of. */
+/** The request or problem of a session about which the person is notified. */
 export type AttentionItem = PendingRequest | ProgramAttention
 
 export type SessionWaitKind = 'plan-review' | 'permission' | 'question' | 'prompt-not-sent'
 
-/** Requests come first: they can be answered from here. */
+/** Chooses what to notify about. Requests come first, because they can be answered here. */
 export function attentionItem({ blockedOn, pendingRequests = [] }: SessionRecord): AttentionItem | null {
   const [request] = pendingRequests
   if (request) return request
@@ -92,7 +92,7 @@ function askedQuestion(request: PendingRequest | undefined): string | undefined 
   return request.source === 'acp' ? request.summary : firstQuestion(request)
 }
 
-/** Nothing for a session that doesn't wait. */
+/** Says why a session waits; empty when it doesn't. */
 export function sessionWaitText(wait: SessionWait, t: Translator): string {
   if (!wait.waiting) return ''
   switch (wait.reason) {
@@ -112,16 +112,16 @@ export function sessionWaitText(wait: SessionWait, t: Translator): string {
 export const approvalLabel = (severity: string) =>
   severity === 'destructive' ? 'agent.state.approvalNeededDestructive' : 'agent.state.approvalNeeded'
 
-/** What a notification says of a request, and which answers it can offer. */
+/** The text of a notification about a request, and the answers that it can offer. */
 export interface AttentionNotice {
   kind: PendingRequest['kind']
-  /** One line. */
+  /** The request in one line. */
   body: string
-  /** The line leaves out what the person would allow, such as the change of a file. */
+  /** The line doesn't show everything that would be allowed, such as the change of a file. */
   isPartial?: true
   description?: string
   command?: string
-  /** The ids of the options that answer for this once. */
+  /** The ids of the options that allow or reject it only once. */
   answer?: { allow?: string; reject?: string }
 }
 
@@ -156,7 +156,7 @@ export function attentionNotice(request: PendingRequest, t: Translator): Attenti
 const joinParts = (parts: readonly (string | undefined)[]) => [...new Set(parts)].filter(Boolean).join(' · ')
 const listQuestions = ({ questions = [] }: HookDetails) => joinParts(questions.map(({ question }) => question))
 
-/** The one line that tells what a tool is about to do. */
+/** The line that says what a tool will do. */
 function commandOf(input: unknown): string {
   if (!isRecord(input)) return ''
   return ['command', 'file_path', 'path', 'url', 'pattern'].map((name) => textOf(input[name])).find(Boolean) ?? ''

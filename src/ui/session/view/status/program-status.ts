@@ -1,27 +1,27 @@
 import type { ProgramStatusRecord } from '#common/terminal/program-status.ts'
 
 export interface ProgramStatusFamily {
-  /** What the agent's program says of itself. */
+  /** What the program reports about itself. */
   root?: ProgramStatusRecord
-  /** The status that leads. */
+  /** The status to show first. */
   headline: ProgramStatusRecord
-  /** The one active part of its work. */
+  /** The part of the program's work that is active, when there is only one. */
   activeChild?: ProgramStatusRecord
   activeChildCount?: number
 }
 
 export interface ProgramStatusHeadline {
   headline: ProgramStatusRecord
-  /** Milliseconds. */
+  /** In milliseconds. */
   since: number | undefined
-  /** Percent. */
+  /** In per cent. */
   progress: number | undefined
   detail: string | undefined
-  /** So many more parts are at work. */
+  /** How many more parts are active. */
   more: number
 }
 
-/** What an agent's program in a terminal tells of its work; null when that is nothing. */
+/** What an agent's program in a terminal reports about its work; null when there is nothing to show. */
 export function programStatusHeadline(family: ProgramStatusFamily): ProgramStatusHeadline | null {
   const { activeChild, activeChildCount = 1, headline, root } = family
   const { msg, progress, state, title, updatedAt } = headline
@@ -46,5 +46,5 @@ export function programStatusHeadline(family: ProgramStatusFamily): ProgramStatu
 
 const readable = (text: string | undefined) => text?.trim() || undefined
 
-/** The program itself needs no name: its session has one. */
+/** The name of a part. The program itself has none, because its session is named already. */
 const nameOf = ({ app, id }: ProgramStatusRecord) => (id === '' ? undefined : (readable(app) ?? id))

@@ -2,19 +2,22 @@ import { isErrorSetAside, isFoundAgain } from '#common/session/activity.ts'
 import type { SessionRecord } from '#common/session/record.ts'
 import { isBusy, isOver, type SessionState } from '#common/session/state.ts'
 
-/** The back end has put the agent to sleep; the next prompt wakes it. */
+/** Whether the back end has put the agent to sleep. The next prompt wakes it. */
 export const isAsleep = ({ sleptAt }: SessionRecord): boolean => sleptAt !== undefined
 
-/** No agent runs, and none is on its way. */
+/** Whether no agent runs, and none is being started. */
 export const isDormant = ({ state }: Pick<SessionRecord, 'state'>): boolean => isOver(state)
 
-/** The agent has a turn to do, or waits in the middle of one. */
+/** Whether a turn is running, or waits for an answer. */
 export const isTurnActive = ({ state }: SessionRecord): boolean => isBusy(state)
 
-/** `input`: what the person has begun to write in its terminal. Only the back end knows of that. */
+/**
+ * Work that stopping an agent would lose. `input`: text that the person has begun to type in its terminal, which only
+ * the back end knows.
+ */
 export type LiveWork = 'turn' | 'background' | 'input'
 
-/** What is lost when the session's agent is stopped now. */
+/** The work that would be lost if the session's agent was stopped now. */
 export const liveWorkOf = (session: SessionRecord): LiveWork | null =>
   isTurnActive(session) ? 'turn' : session.backgroundTasks?.length ? 'background' : null
 
@@ -23,7 +26,7 @@ export const hasUnreadReply = ({ state, unseen }: SessionRecord): boolean => uns
 export const needsUser = ({ state, pendingRequests = [] }: SessionRecord): boolean =>
   state === 'waiting' || pendingRequests.length > 0
 
-/** What a session does, as pages name it. */
+/** A session's state as pages show it. */
 export type DisplayPhase = SessionState | 'unconfirmed' | 'paused' | 'background'
 
 export function displayPhase(session: SessionRecord): DisplayPhase {
@@ -38,15 +41,15 @@ export function displayPhase(session: SessionRecord): DisplayPhase {
   return backgroundTasks.length > 0 ? 'background' : 'idle'
 }
 
-/** Whether the session's agent is found again, or what it said meanwhile is taken in. */
+/** Whether Orvane is reconnecting to the session's agent, or reads what it said meanwhile. */
 export function linkPhase(session: SessionRecord): 'reconnecting' | 'catching-up' | null {
   if (session.recoveryPhase === 'reconnecting') return 'reconnecting'
   return isFoundAgain(session) ? 'catching-up' : null
 }
 
-/** Milliseconds; 0 when nobody knows. */
+/** In milliseconds; 0 when unknown. */
 export const lastActivityAt = ({ lastActiveAt, lastReceivedAt, lastSentAt }: SessionRecord): number =>
   Math.max(0, ...[lastActiveAt, lastReceivedAt, lastSentAt].map((time) => Date.parse(time ?? '') || 0))
 
-/** As much of an id as tells sessions apart. */
+/** The beginning of a session's id, which is enough to tell sessions apart. */
 export const shortSessionId = (id: string): string => id.slice(0, 8)

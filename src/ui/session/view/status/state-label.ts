@@ -7,7 +7,7 @@ import { timeText } from '#ui/work/time/time-text.ts'
 import { approvalLabel, sessionWaitKind, type SessionWaitKind } from './attention.ts'
 import { displayPhase, hasUnreadReply, isAsleep, isDormant, linkPhase, type DisplayPhase } from './session-facts.ts'
 
-/** The one or two words by which lists and tabs tell what a session does. */
+/** The one or two words that say in lists and tabs what a session is doing. */
 export function agentStateLabel(t: Translator, session: SessionRecord, now = Date.now()): string {
   if (session.stopping) return t('agent.state.quitting')
   if (isAsleep(session)) return t(hasUnreadReply(session) ? 'agent.state.asleepUnread' : 'agent.state.asleep')
@@ -45,7 +45,7 @@ const plainLabels = {
   disconnected: 'agent.state.ended',
 } as const satisfies Record<Exclude<DisplayPhase, 'unconfirmed' | 'paused' | 'background'>, PlainMessageKey>
 
-/** An agent that ended in the middle of something has left that behind. */
+/** The label of a dormant session, which may have stopped in the middle of something. */
 function dormantLabel(t: Translator, session: SessionRecord): string {
   const { lastState, state } = session
   const left = hasUnreadReply(session) ? 'unread' : lastState
@@ -58,10 +58,10 @@ interface WaitText {
   tip: string
 }
 
-/** Phases in which a failed turn is what the session has to tell. */
+/** The phases in which a failed turn is shown as the session's state. */
 const retryPhases = new Set<DisplayPhase>(['errored', 'idle', 'unread'])
 
-/** When a failed turn is tried again; null when none is to be. */
+/** When a failed turn is retried; null when it isn't. */
 export function turnRetryWaitText(t: Translator, session: SessionRecord, now = Date.now()): WaitText | null {
   const { adapterName, lastError, stopping, turnRetry } = session
   if (!turnRetry || stopping || isAsleep(session) || !retryPhases.has(displayPhase(session))) return null
@@ -75,7 +75,7 @@ export function turnRetryWaitText(t: Translator, session: SessionRecord, now = D
   }
 }
 
-/** A session whose account has used up its limit goes on by itself once that resets. */
+/** Says until when a session waits for the reset of its account's limit. */
 export function usageLimitWait(t: Translator, session: SessionRecord, now: number): WaitText | null {
   const wait = limitWaitOf(session)
   if (!wait) return null

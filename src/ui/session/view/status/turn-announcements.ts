@@ -7,7 +7,7 @@ import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { sessionWaitKind } from './attention.ts'
 import { isTurnActive } from './session-facts.ts'
 
-/** A request for a permission, an approval and a failure are alerts themselves. */
+/** The announcement for the end of a turn. Requests, approvals and failures are announced by their own cards. */
 function turnEndKey(session: SessionRecord): PlainMessageKey | undefined {
   if (isResting(session.state)) return 'agent.state.idle'
   if (session.state !== 'waiting') return undefined
@@ -16,7 +16,7 @@ function turnEndKey(session: SessionRecord): PlainMessageKey | undefined {
   return kind === 'plan-review' ? 'agent.state.waitingPlanReview' : undefined
 }
 
-/** Tells people who don't see the conversation when its agent has stopped working, and whether it asks them something. */
+/** Tells screen reader users when the agent has stopped working, and whether it asks something. */
 export function useTurnAnnouncements(session: SessionRecord, active: boolean): void {
   const t = useTranslation()
   const last = useRef<SessionRecord>(undefined)

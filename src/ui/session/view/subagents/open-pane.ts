@@ -1,7 +1,7 @@
 import { useCallback, useEffect, useMemo, useRef, useState, useSyncExternalStore } from 'react'
 import { ListenerSet } from '#ui/foundation/client/event-hub.ts'
 
-/** By session: the tool call of the subagent whose pane is open. */
+/** The open subagent pane of each session, as the tool call that started the subagent. */
 const openPanes = new Map<string, string>()
 const changed = new ListenerSet<void>()
 
@@ -20,15 +20,15 @@ export const useOpenSubagentPane = (sessionId: string): string | null =>
 export interface SubagentPaneController {
   paneApi: { openToolCallId: string | null; open: (toolCallId: string) => void }
   closePane: () => void
-  /** Counts how often a pane was opened. */
+  /** Grows each time a pane is opened. */
   openSignal: number
-  /** True for the first to ask about this opening, who then takes the focus. */
+  /** Answers true to the first caller after an opening, which then takes the focus. */
   claimOpenSignal: (signal: number) => boolean
-  /** Names what gets the focus when whatever had it is gone. */
+  /** Sets what gets the focus when the element that had it before is gone. */
   registerComposerFocus: (focus: () => void) => void
 }
 
-/** Opens and closes the pane of a subagent, and gives the focus back to where it was opened from. */
+/** Opens and closes the pane of a subagent. Closing it returns the focus to where it was. */
 export function useSubagentPane(
   sessionId: string,
   openToolCallId: string | null,

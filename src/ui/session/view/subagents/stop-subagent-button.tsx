@@ -9,7 +9,7 @@ interface StopSubagentButtonProps {
   sessionId: string
   toolCallId: string
   name: string
-  /** `parent`: only the agent that has started the subagent can end it, and is asked to. */
+  /** `parent`: only the agent that started the subagent can stop it, so that agent is asked to. */
   stopVia?: 'parent' | undefined
   messages: readonly TranscriptEntry[]
   queuedPrompts: readonly QueuedPrompt[]

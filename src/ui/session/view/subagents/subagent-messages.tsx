@@ -24,7 +24,7 @@ interface SubagentMessagesProps {
   droppedPromptReasons: ReadonlyMap<string, string>
 }
 
-/** Where a person writes to a subagent. The agent that has started it passes the messages on. */
+/** The composer for messages to a subagent. The agent that started it passes them on. */
 export function SubagentMessages({
   session,
   toolCallId,

@@ -23,7 +23,7 @@ interface SubagentPaneProps extends Pick<SubagentPaneController, 'closePane' | '
   queuedPrompts: readonly QueuedPrompt[]
 }
 
-/** The conversation of one subagent, beside that of its session. */
+/** Shows the conversation of one subagent beside that of its session. */
 export function SubagentPane({
   session,
   call,

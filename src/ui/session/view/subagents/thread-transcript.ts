@@ -5,7 +5,7 @@ import {
 import type { PermissionRequestEntry, TranscriptEntry } from '#ui/session/transcript/stream/entries.ts'
 import { emptyTranscript, type TranscriptViewModel } from '#ui/session/transcript/stream/stream-state.ts'
 
-/** The conversation of one subagent as a transcript of its own, in which nothing of it is folded away. */
+/** The conversation of one subagent as a transcript of its own, with all of its steps visible. */
 export function threadTranscript(
   items: readonly TranscriptEntry[],
   known: readonly TranscriptEntry[],
@@ -15,7 +15,7 @@ export function threadTranscript(
   return { ...emptyTranscript, messages: [...steps, ...stepsBelow(items, known), ...requests] }
 }
 
-/** What the subagents of the subagent have done: it stays under their calls. */
+/** The steps of the subagent's own subagents, which stay below their calls. */
 function stepsBelow(items: readonly TranscriptEntry[], known: readonly TranscriptEntry[]): TranscriptEntry[] {
   const calls = new Set(items.map((item) => (item.type === 'tool_call' ? item.toolCallId : undefined)))
   return known.filter((entry) => {
@@ -25,7 +25,7 @@ function stepsBelow(items: readonly TranscriptEntry[], known: readonly Transcrip
   })
 }
 
-/** What the subagent behind a tool call, or one of its own subagents, waits for. */
+/** The waiting requests of a subagent and of its own subagents. */
 export function openRequestsOf(
   { messages, deferredToolCalls, transcriptToolCalls, codexSubagentThreads }: TranscriptViewModel,
   toolCallId: string,

@@ -11,7 +11,7 @@ import { subagentStatus } from '#ui/session/transcript/rows/entries/subagent-thr
 import type { TranscriptRows } from '#ui/session/transcript/rows/transcript-rows.ts'
 import { subagentChips, type WorkChip } from './work-chips.tsx'
 
-/** What the agent has at work beside its own turn: subagents first, then what runs in the background. */
+/** The chips for work beside the agent's own turn: subagents first, then background work. */
 export function useWorkChips(
   { id, backgroundTasks = [] }: SessionRecord,
   { entries, subagentChildren }: TranscriptRows,

@@ -13,11 +13,14 @@ import type { TranscriptEntry } from '#ui/session/transcript/stream/entries.ts'
 import styles from './work-chips.module.css'
 
 export interface WorkChip extends BackgroundWorkChip {
-  /** In place of the jump to the row. */
+  /** Called instead of jumping to the row. */
   onActivate?: () => void
 }
 
-/** One chip per subagent at work, with what it does at the moment. `threads` go by the subagents' tool calls. */
+/**
+ * A chip for each working subagent, with its current step. `threads` are keyed by the tool calls that started the
+ * subagents.
+ */
 export const subagentChips = (
   t: Translator,
   rows: readonly RowReference[],
@@ -54,7 +57,7 @@ function latestActivity(thread: readonly TranscriptEntry[]): string | undefined 
   return text.trim().split('\n').at(-1)
 }
 
-/** What goes on beside the agent's turn, in one line that scrolls sideways. */
+/** Shows the chips in one line that scrolls sideways. */
 export function WorkChipStrip({ chips }: { chips: readonly WorkChip[] }) {
   if (chips.length === 0) return null
   return (

@@ -8,7 +8,7 @@ import { Spinner } from '#ui/components/primitives/status/spinner.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import styles from './continue-external.module.css'
 
-/** In place of conversations that Orvane was told not to look for. @uncalled */
+/** Replaces the list of conversations when their detection is switched off. @uncalled */
 export function ExternalDetectionOffNotice({ onOpenSettings }: { onOpenSettings: () => void }) {
   const t = useTranslation()
   return (
@@ -24,11 +24,11 @@ export function ExternalDetectionOffNotice({ onOpenSettings }: { onOpenSettings:
 interface ContinueExternalPillProps extends Omit<ButtonProps, 'onToggle'> {
   open: boolean
   onToggle: () => void
-  /** It stands among tabs. */
+  /** The button stands among tabs. */
   tab?: boolean
 }
 
-/** Leads from writing a task to the conversations that can be continued, and back. */
+/** Switches between a new task's composer and the conversations that can be continued. */
 export function ContinueExternalPill({ open, onToggle, tab = false, className, ...props }: ContinueExternalPillProps) {
   const t = useTranslation()
   const Icon = open ? PenLine : History
@@ -59,7 +59,7 @@ export function LiveSessionsBadge({ count }: { count: number }) {
 }
 
 interface ContinueExternalHeaderProps {
-  /** Names the panel. */
+  /** The id of the panel's title. */
   titleId: string
   live: number
   backLabel: string
@@ -87,7 +87,7 @@ interface ContinueExternalEntryProps extends ComponentProps<'button'> {
   live: number
 }
 
-/** The same way as a card, where there is room for a word on it. @uncalled */
+/** Opens the same panel from a card, where there is room for an explanation. @uncalled */
 export function ContinueExternalEntry({ onOpen, body, live, className, ...props }: ContinueExternalEntryProps) {
   const t = useTranslation()
   return (

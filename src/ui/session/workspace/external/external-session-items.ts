@@ -1,4 +1,4 @@
-/** What a panel of conversations lists; other kinds are not shown in it. */
+/** A conversation in the panel; other kinds aren't shown there. */
 interface ListedConversation {
   kind: string
 }
@@ -7,9 +7,9 @@ export const liveGroupId = '__external_live_group'
 export const pastGroupId = '__external_past_group'
 
 interface ExternalItemsOptions<Conversation, Item> {
-  /** Each group says what it holds, even when there is but one. */
+  /** Give each group a heading, even when there is only one. */
   headed?: boolean
-  /** Only past conversations are asked for. */
+  /** List only conversations that have ended. */
   past?: boolean
   labels: { live: string; past: string }
   toHeader: (id: string, label: string) => Item
@@ -17,7 +17,7 @@ interface ExternalItemsOptions<Conversation, Item> {
   footer?: Item
 }
 
-/** Conversations that run now, then those that can be taken up again. */
+/** The running conversations, followed by those that can be continued. */
 export function externalSessionItems<Conversation extends ListedConversation, Item>(
   conversations: readonly Conversation[],
   {

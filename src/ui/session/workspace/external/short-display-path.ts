@@ -1,9 +1,9 @@
 const isDrive = (piece: string) => /^[a-z]:$/i.test(piece)
-/** Such as a UUID, or the hash of a folder. */
+/** Whether a part of a path is generated, such as a UUID or a hash. */
 const isGeneratedId = (piece: string) =>
   /^(?=.*\d)[\da-f]{12,}$|^[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}$/i.test(piece)
 
-/** The end of a path, by which people know a place. */
+/** The last parts of a path, by which people know the folder. */
 export function shortDisplayPath(path: string): string {
   const separator = path.includes('\\') ? '\\' : '/'
   const all = path.split(/[\\/]+/).filter((piece) => piece !== '' && !isDrive(piece))

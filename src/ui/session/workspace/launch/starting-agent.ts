@@ -15,10 +15,10 @@ import { parseLaunchOverrides, type SessionLaunchOverrides } from '#ui/work/agen
 
 export type StartingAgent = (typeof startingAgents)[number]
 
-/** A place where sessions are started, with the setting that says which agent is chosen there at first. */
+/** A view that starts sessions, with the settings for its preselected agent. */
 export interface StartingSurface {
   startingAgentKey: string
-  /** Of the agent that `default` stands for. */
+  /** The setting with the agent for which the choice `default` stands. */
   defaultAgentKey: string
 }
 
@@ -37,7 +37,7 @@ const toStartingAgent = (value: unknown) => startingAgents.find((choice) => choi
 export const useStartingAgentFor = ({ startingAgentKey }: StartingSurface) =>
   useChoiceSetting(startingAgentKey, startingAgents, fallback)
 
-/** Null while the person has chosen none. */
+/** Null while the person hasn't chosen a default agent. */
 export function useDefaultAgentFor({ defaultAgentKey: key }: StartingSurface) {
   const { loaded, value } = useAppSetting(key)
   const { mutate } = useSetSetting()
@@ -50,7 +50,7 @@ export function useDefaultAgentFor({ defaultAgentKey: key }: StartingSurface) {
 
 export const useLauncherStartingAgent = () => useStartingAgentFor(launcherSurface)
 
-/** As far as the page has read its settings. */
+/** The preselected agent, as far as the page has read its settings. */
 export function startingAgentValueFor({ startingAgentKey }: StartingSurface, queryClient: QueryClient): StartingAgent {
   const stored = queryClient.getQueryData<StoredSetting[]>(queryKeys.settings()) ?? []
   return toStartingAgent(parseSettingText(startingAgentKey, findSettingText(stored, startingAgentKey)))
@@ -60,7 +60,7 @@ export function startingAgentValueFor({ startingAgentKey }: StartingSurface, que
 export const readLauncherStartingAgent = (queryClient: QueryClient): StartingAgent =>
   startingAgentValueFor(launcherSurface, queryClient)
 
-/** A switch of the assistant's panel. @uncalled */
+/** A setting of the assistant's panel that is on or off. @uncalled */
 export function useAskPanelFlag(key: string): [isOn: boolean, set: (isOn: boolean) => void] {
   const { value } = useAppSetting(key)
   const { mutate } = useSetSetting()

@@ -5,10 +5,10 @@ import { selectionFromLiveOptions } from '#ui/agents/settings/selection.ts'
 import { noLaunchOverrides, type SessionLaunchOverrides } from '#ui/work/agents/launch-choice.ts'
 import type { SessionTarget, SourceBoundary } from '#ui/session/view/session-pane.ts'
 
-/** The picks with which a new session runs as another one does. */
+/** The options with which a new session runs like another one. */
 export type CopiedOverrides = LaunchOptions & { presetId: string | null; presetEdited?: true }
 
-/** A session that goes on from another one, perhaps with another agent, where that one works. */
+/** A request for a session that continues another one in the same place, perhaps with another agent. */
 export interface NewSessionFromSourceRequest {
   sourceSessionId: string
   title: string
@@ -16,9 +16,9 @@ export interface NewSessionFromSourceRequest {
   adapterId: string
   accountId: string | null
   strategy?: SessionStrategy
-  /** Only for the same agent: another one knows none of these picks. */
+  /** Only for the same agent, because another one has other options. */
   overrides?: CopiedOverrides
-  /** What of the source's conversation counts. */
+  /** The part of the other session's conversation that is taken over. */
   boundary?: SourceBoundary
   firstPrompt?: string
   worktreeId: string
@@ -42,7 +42,7 @@ export function sessionLaunchOverrides(session: SessionRecord): CopiedOverrides 
   return { ...options, presetId: preset?.id ?? null, ...(preset?.edited && { presetEdited: true }) }
 }
 
-/** With what a composer begins for a session that goes on from this one. Another agent knows none of its picks. */
+/** The preselected options for a session that continues this one; another agent gets none of them. */
 export const picksToGoOnWith = (
   source: SessionRecord,
   { adapterId, accountId }: SessionTarget = source,

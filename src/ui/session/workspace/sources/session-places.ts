@@ -8,7 +8,7 @@ import { useRepos } from '#ui/work/tasks/places.ts'
 import { useTaskResources } from '#ui/work/tasks/task-resources.ts'
 import { useTask } from '#ui/work/tasks/tasks.ts'
 
-/** Where a new session of a task may work. */
+/** A folder in which a new session of a task can work. */
 export interface SessionPlaceRow {
   key: string
   name: string
@@ -17,11 +17,11 @@ export interface SessionPlaceRow {
   worktreeId: string
   worktreePath: string
   repoId: string
-  /** It is no longer on the disk. */
+  /** The folder no longer exists. */
   gone: boolean
 }
 
-/** A worktree that was removed can be made again, as long as its repository is there. */
+/** Whether a removed worktree can be made again, for which its repository has to exist. */
 const canReturn = (repoId: string, repoNames: ReadonlyMap<string, string>) => repoNames.has(repoId)
 
 export function sessionPlaceRows(
@@ -69,9 +69,9 @@ export function useSessionPlaces(taskId: string) {
     return {
       workdirs: folderPath ? [...rows, taskFolder] : rows,
       repositories: repos,
-      /** Orvane makes worktrees only where it may run git. */
+      /** The repositories in which a worktree can be made: only those in which Orvane may run git. */
       newWorktreeRepos: repos.filter(({ trusted }) => trusted),
-      /** Without the repositories, one that was chosen for a new worktree would count for nothing. */
+      /** False until both lists are read: without the repositories, a draft's chosen one would seem to be gone. */
       ready: resources !== undefined && repositories !== undefined,
     }
   }, [resources, repositories, folderPath, t])

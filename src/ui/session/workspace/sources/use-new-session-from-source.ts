@@ -24,7 +24,7 @@ import { isQuiet } from '#ui/work/agents/error-kinds.ts'
 import type { CopiedOverrides, NewSessionFromSourceRequest } from './new-session-from-source.ts'
 import { useSessionPlaces, type SessionPlaceRow } from './session-places.ts'
 
-/** Starts sessions that go on from others, in the order in which they were asked for, once the task's places are known. */
+/** Starts sessions that continue others, in the order of the requests, once the task's folders are known. */
 export function useQueuedNewSessionFromSource(taskId: string, onStarted: (sessionId: string) => void) {
   const { agent } = useBackendClient()
   const queryClient = useQueryClient()
@@ -63,7 +63,7 @@ export function useQueuedNewSessionFromSource(taskId: string, onStarted: (sessio
       void queryClient.invalidateQueries({ queryKey: queryKeys.agentSessions() })
     }
   }
-  /** The page also shows a later attempt: the tab of the one that failed went with its session. */
+  /** Begins a start. A later attempt is shown too, because the tab of the failed one has disappeared. */
   function begin(sessionId: string, request: NewSessionFromSourceRequest): void {
     void start(sessionId, request)
     onStarted(sessionId)
@@ -88,7 +88,7 @@ interface StartFacts {
   workdirs: readonly SessionPlaceRow[]
 }
 
-/** Another agent runs with what was last picked for it. */
+/** Makes the start request. Another agent gets the options that were last used with it. */
 function toStartRequest(
   taskId: string,
   sessionId: string,

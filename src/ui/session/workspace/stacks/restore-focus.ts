@@ -9,12 +9,12 @@ const isDrawn = (element: HTMLElement) => element.getClientRects().length > 0
 const findTextField = (container: HTMLElement): HTMLElement | undefined =>
   [...container.querySelectorAll<HTMLElement>(textField)].find(isDrawn)
 
-/** To where somebody writes in a pane: a prompt, or a terminal. Other panes leave the focus where it is. */
+/** Focuses the text field of a pane, a composer or a terminal. Other panes leave the focus where it is. */
 export function focusTextFieldIn(container: HTMLElement | null): void {
   if (container) findTextField(container)?.focus({ preventScroll: true })
 }
 
-/** After a pane's content changed: the focus goes into it, unless the person has moved it elsewhere meanwhile. */
+/** Focuses a pane after its content was replaced, unless the person has moved the focus meanwhile. */
 export function restoreFocusInPane(container: HTMLElement, focusedBefore: Element | null, attempts: number): void {
   requestAnimationFrame(() => {
     if (!isFocusLost()) {

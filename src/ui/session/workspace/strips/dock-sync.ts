@@ -6,7 +6,7 @@ export function removeStrayTabs(layout: DockviewApi, known: ReadonlySet<string>)
   for (const panel of layout.panels) if (!known.has(panel.id)) layout.removePanel(panel)
 }
 
-/** Gives a group these tabs in this order. No tab is chosen by it. */
+/** Gives a group of the layout these tabs in this order, without selecting one. */
 export function arrangeTabs(layout: DockviewApi, group: DockviewGroupPanel, tabs: readonly TabDefinition[]): void {
   for (const [index, { id, name, keepAlive }] of tabs.entries()) {
     const panel = layout.getPanel(id)

@@ -73,7 +73,7 @@ function DockPane({ api, containerApi }: IDockviewPanelProps) {
 const stages = new WeakMap<DockviewGroupPanel, ReturnType<typeof createPageValue<number>>>()
 const stageOf = (group: DockviewGroupPanel) => stages.getOrInsertComputed(group, () => createPageValue(0))
 
-/** Measures the strip of its group, and holds what the page puts at the strip's end. */
+/** The end of a group's tab strip: it measures the strip, and contains the page's own actions. */
 function DockStripEnd({ group }: IDockviewHeaderActionsProps) {
   const stage = useTabFitStage(group.element, true)
   useEffect(() => stageOf(group).set(stage), [group, stage])
@@ -82,7 +82,7 @@ function DockStripEnd({ group }: IDockviewHeaderActionsProps) {
 
 export const tabComponentName = 'tab'
 
-/** Of a `DockviewReact`. */
+/** The options for a `DockviewReact` with these tabs. */
 export const dockTabOptions = {
   components: { [tabComponentName]: DockPane },
   defaultTabComponent: DockTab,

@@ -16,23 +16,26 @@ import { createSyncBracket } from './sync-bracket.ts'
 const saveDelayMs = 250
 
 export interface GroupedTabLayoutProps {
-  /** As `onSaveLayout` gave it. Only sizes and places are read from it: which tabs there are, the groups say. */
+  /**
+   * The layout that `onSaveLayout` was called with. Only sizes and positions are read from it; `groups` decides which
+   * tabs there are.
+   */
   savedLayout: unknown
   onSaveLayout: (layout: unknown) => void
   groups: readonly TabGroupModel[]
   activeGroupId: string | null
-  /** What the tabs of the groups are. */
+  /** The tabs of all groups. */
   tabs: readonly TabDefinition[]
   onActivateTab: (groupId: string, tabId: string) => void
   onActivateGroup: (groupId: string) => void
-  /** `order` is that of all tabs of the group that the tab is in now, which may be a new one. */
+  /** `order` holds all tabs of the group to which the tab was moved, which may be a new one. */
   onMoveTab: (tabId: string, groupId: string, index: number, order: string[]) => void
   onCloseTab: (tabId: string, reason: TabCloseReason) => void
-  /** At the end of a group's strip. */
+  /** Draws the actions at the end of a group's strip. */
   actions?: (groupId: string) => ReactElement | null
 }
 
-/** Several strips of tabs side by side. What they hold is the page's; the layout draws it, and says what the person does. */
+/** Several tab strips side by side. The page owns the tabs; the layout draws them, and reports what the person does. */
 export function GroupedTabLayout(props: GroupedTabLayoutProps) {
   const { groups, activeGroupId, tabs, onCloseTab, actions } = props
   const [layout, setLayout] = useState<DockviewApi>()
@@ -140,7 +143,7 @@ export function GroupedTabLayout(props: GroupedTabLayoutProps) {
   )
 }
 
-/** A layout of another version, or a broken one, leaves an empty one. */
+/** Restores a saved layout. A broken one, or one of another version, leaves the layout empty. */
 function restoreLayout(layout: DockviewApi, saved: unknown) {
   if (!isRecord(saved) || !isRecord(saved.panels)) return
   const panels = Object.values(saved.panels)

@@ -3,14 +3,17 @@ import type { Translator } from '#contract/messages/translator.ts'
 import type { TabChrome, TabDefinition } from './tab-definition.ts'
 import { DraftTabLabel, TabLabel } from './tab-labels.tsx'
 
-/** A session that is no tab of its own yet: a draft, an archived one, or a conversation that was found on the disk. */
+/**
+ * The tab of something that isn't a session of the task yet: a draft, an archived session or a conversation of another
+ * program.
+ */
 export interface SessionPreview {
   id: string
   label: string
   draftKey?: string
 }
 
-/** The menu of a draft, around its tab and beside its name in the list of hidden tabs. */
+/** The menu of a draft, on its tab and in the list of hidden tabs. */
 export type DraftMenu = Pick<TabChrome, 'wrapTab' | 'hiddenListActions'>
 
 interface SessionPreviewTabOptions {

@@ -3,23 +3,23 @@ import { focusTextFieldIn, restoreFocusInPane } from '../stacks/restore-focus.ts
 import { openTabContextMenuFromKeyboard, readCloseKey } from './tab-keys.ts'
 
 const tabSelector = '[role="tab"][data-tab-panel-id]'
-/** Names the tab around what it shows: the layout may draw that far from the tab's own group. */
+/** The attribute with a tab's id on its content, which the layout may draw outside of the tab's group. */
 export const contentAttribute = 'data-tab-content'
 
 const idOf = (tab: HTMLElement) => tab.dataset.tabPanelId ?? ''
 const isSelected = (tab: HTMLElement) => tab.ariaSelected === 'true'
 
-/** How often the pane that a tab leads to is asked for something to focus. */
+/** How many times a newly shown pane is tried for something to focus. */
 const focusAttempts = 20
 
 interface StripKeys {
   mayClose: (id: string) => boolean
   close: (id: string) => void
-  /** Whether the focus stays in the strip when the chosen tab is closed, or goes where the next one leads. */
+  /** Whether the focus stays in the strip when the selected tab is closed, or moves into the next tab's content. */
   staysInStrip: boolean
 }
 
-/** Handles a key in the capture phase: the layout would close a tab without asking anybody. */
+/** Handles a key in the capture phase, before the layout does: it would close a tab without asking. */
 export function handleStripKey(event: KeyboardEvent<HTMLElement>, keys: StripKeys): void {
   const tab = event.target
   const layout = event.currentTarget
@@ -40,7 +40,7 @@ export function handleStripKey(event: KeyboardEvent<HTMLElement>, keys: StripKey
   }
 }
 
-/** Whoever clicks a tab goes on writing in what it shows. The tab itself would take Backspace as the wish to close it. */
+/** Moves the focus from a clicked tab into its content. On the tab itself, Backspace would close it. */
 export function handleStripClick({ target, currentTarget }: MouseEvent<HTMLElement>): void {
   const tab = target instanceof Element ? target.closest<HTMLElement>(tabSelector) : null
   if (tab) focusTextFieldIn(findPaneOf(currentTarget, tab))

@@ -33,7 +33,7 @@ interface TabCloseMarkProps {
   disabled: boolean | undefined
 }
 
-/** For the pointer alone: a screen reader reaches nothing within a tab, and Delete closes it. */
+/** A close mark for the pointer. Screen readers can't reach elements inside of a tab; there, Delete closes it. */
 export function TabCloseMark({ onClose, disabled }: TabCloseMarkProps) {
   const t = useTranslation()
   return (
@@ -55,7 +55,7 @@ export function TabCloseMark({ onClose, disabled }: TabCloseMarkProps) {
   )
 }
 
-/** No tab stop: the keyboard closes a tab with its own key. */
+/** A close button outside of the tab order, because tabs are closed with a key of their own. */
 export function TabCloseButton({ onClose, label, kind = 'tab', glyph: Glyph = X, disabled }: TabCloseButtonProps) {
   const t = useTranslation()
   const name = label ?? t(kind === 'tab' ? 'taskDetail.action.closeTab' : 'taskDetail.action.closePanel')

@@ -1,4 +1,4 @@
-/** Tells the layout's own changes from those of the person: while `run` is at work, nothing is reported. */
+/** Separates the page's own changes of the layout from the person's: while `run` is running, nothing is reported. */
 export interface SyncBracket {
   isOpen(): boolean
   run(change: () => void): void

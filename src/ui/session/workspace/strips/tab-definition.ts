@@ -1,24 +1,24 @@
 import type { ReactElement, ReactNode } from 'react'
 
-/** How a tab looks where its plain name is not enough. */
+/** How a tab is drawn when its name alone isn't enough. */
 export interface TabChrome {
   label?: ReactNode
-  /** The colour of what the tab shows, so that both look like one piece. */
+  /** The background colour of the tab's content, so that both look like one surface. */
   surface?: string
-  /** Stands beside the name in the list of tabs that have no room. */
+  /** Shown beside the name in the list of hidden tabs. */
   hiddenListActions?: ReactNode
-  /** Puts something around the tab, such as its menu. */
+  /** Wraps the tab, for example in its menu. */
   wrapTab?: (tab: ReactElement) => ReactElement
 }
 
 export interface TabDefinition {
   id: string
   name: string
-  /** What it shows stays mounted while it is hidden, once it was shown. */
+  /** Keep the content mounted while it is hidden. */
   keepAlive?: boolean
-  /** False for a tab that is never closed. */
+  /** False for a tab that can never be closed. */
   closable?: boolean
-  /** It can't be closed now, such as while it is closing already. */
+  /** The tab can't be closed now, for example because it is closing already. */
   closeDisabled?: boolean
   chrome?: TabChrome
   content: ReactNode
@@ -26,7 +26,7 @@ export interface TabDefinition {
 
 export type TabCloseReason = 'delete-key' | 'button'
 
-/** The tabs of several groups, left to right, as the page keeps them. */
+/** The tabs of each group from left to right, as the page stores them. */
 export interface TabGroupModel {
   id: string
   activeId: string | null

@@ -7,7 +7,10 @@ type PressedKey = Pick<
 
 const hasModifier = ({ altKey, ctrlKey, metaKey }: PressedKey) => altKey || ctrlKey || metaKey
 
-/** A key that is held must not close one tab after the other, and the layout closes tabs whatever else is pressed. */
+/**
+ * Whether a key closes a tab, or has to be ignored. A held key must not close one tab after the other, and the layout
+ * would also close tabs for other combinations.
+ */
 export function readCloseKey(event: PressedKey): 'close' | 'swallow' | null {
   if (event.key !== 'Delete' && event.key !== 'Backspace') return null
   return event.repeat || event.shiftKey || hasModifier(event) ? 'swallow' : 'close'
@@ -16,7 +19,7 @@ export function readCloseKey(event: PressedKey): 'close' | 'swallow' | null {
 const isContextMenuKey = (event: PressedKey) =>
   !hasModifier(event) && (event.key === 'ContextMenu' || (event.key === 'F10' && event.shiftKey))
 
-/** True when the key opened the menu of the tab that has the focus. */
+/** Opens the focused tab's menu with the keyboard; answers false for other keys. */
 export function openTabContextMenuFromKeyboard(event: PressedKey): boolean {
   const tab = event.target
   if (!isContextMenuKey(event) || !(tab instanceof HTMLElement) || tab.role !== 'tab') return false

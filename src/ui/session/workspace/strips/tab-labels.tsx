@@ -16,7 +16,7 @@ interface TruncatedLabelProps {
   className?: string | undefined
 }
 
-/** One line, cut off where it is wider than a tab may be. */
+/** A label on one line, cut off at a tab's maximum width. */
 export function TruncatedLabel({ text, maxWidth = '7.5rem', className }: TruncatedLabelProps) {
   const isCompact = useScopeFitStage() >= mostCompactStage
   return (
@@ -36,7 +36,7 @@ interface TabLabelProps {
   label: string
   dimmed?: boolean
   emphasis?: boolean
-  /** A word on what kind of tab this is; the first thing that goes when room is short. */
+  /** Says what kind of tab this is. It is the first thing that is left out when there is little room. */
   qualifier?: string | undefined
 }
 
@@ -51,7 +51,7 @@ export const TabLabel = ({ label, dimmed = false, emphasis = false, qualifier }:
   </span>
 )
 
-/** What a draft begins with stands for its title. */
+/** The beginning of a draft's text, as its title. */
 function useDraftTitle(draftKey: string): string {
   const text = useSyncExternalStore(taskDrafts.local.subscribe, () => taskDrafts.local.read(draftKey)?.text ?? '')
   return /\S.*/.exec(text)?.[0].trimEnd() ?? ''

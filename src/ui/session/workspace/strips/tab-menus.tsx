@@ -7,20 +7,20 @@ import { SectionedContextMenu, SectionedDropdownMenu } from '#ui/work/menus/draw
 import type { MenuSection } from '#ui/work/menus/menu-section.ts'
 import type { DraftMenu } from './session-preview-tab.tsx'
 
-/** What the place that holds a tab offers for it. */
+/** The menu of a tab. */
 export interface TabMenu {
   sections: readonly MenuSection[]
-  /** Asked by an entry of the menu, which is gone by then. */
+  /** A question that an entry of the menu has opened. It is drawn apart, because the menu has closed by then. */
   dialog?: ReactNode
 }
 
 interface TabActionsMenuButtonProps {
   menu: TabMenu
-  /** In place of a small button. */
+  /** Replaces the small default button. */
   trigger?: ReactElement
 }
 
-/** For a tab whose own strip doesn't show it, and for the header of a pane. */
+/** A button that opens a tab's menu, for lists of hidden tabs and for the headers of panes. */
 export const TabActionsMenuButton = ({ menu, trigger = <TabActionsButton /> }: TabActionsMenuButtonProps) => (
   <>
     <SectionedDropdownMenu align="end" sections={menu.sections} trigger={trigger} />
@@ -28,7 +28,7 @@ export const TabActionsMenuButton = ({ menu, trigger = <TabActionsButton /> }: T
   </>
 )
 
-/** A press on it would also choose the tab around it, drag it, or keep a preview. */
+/** Keeps an event from the surrounding tab: it would also select or drag the tab, or keep a preview. */
 const keepFromTab = (event: SyntheticEvent) => event.stopPropagation()
 
 function TabActionsButton(props: Partial<ComponentProps<typeof IconButton>>) {
@@ -52,7 +52,7 @@ function TabActionsButton(props: Partial<ComponentProps<typeof IconButton>>) {
 }
 
 interface PaneTabContextMenuProps {
-  /** Null in a pane that offers nothing for its tabs. */
+  /** Null in a pane without menus for its tabs. */
   menu: TabMenu | null
   children: ReactElement
 }
@@ -67,7 +67,7 @@ export function PaneTabContextMenu({ menu, children }: PaneTabContextMenuProps) 
   )
 }
 
-/** Makes the menu of each draft's tab. `onDiscard` asks before a text is lost. */
+/** Answers the menu of each draft's tab. `onDiscard` asks before it deletes text. */
 export const draftTabMenu =
   (t: Translator, onDiscard: (draftKey: string) => void) =>
   (draftKey: string): DraftMenu => {

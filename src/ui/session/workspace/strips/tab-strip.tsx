@@ -11,19 +11,19 @@ import { createSyncBracket } from './sync-bracket.ts'
 export interface TabStripProps {
   tabs: readonly TabDefinition[]
   activeId: string | undefined
-  /** The person chose a tab. */
+  /** Called when the person selects a tab. */
   onSelect: (id: string) => void
-  /** Without it, tabs can't be dragged. */
+  /** Missing when tabs can't be moved. */
   onReorder?: (ids: string[]) => void
-  /** Without it, no tab can be closed. */
+  /** Missing when tabs can't be closed. */
   onClose?: (id: string, reason: TabCloseReason) => void
-  /** The person works in this pane, and not in one beside it. */
+  /** The person works in this pane. */
   paneFocused?: boolean
-  /** At the end of the strip. */
+  /** Shown at the end of the strip. */
   actions?: ReactElement
 }
 
-/** One strip of tabs, and below it what the chosen one shows. */
+/** A tab strip with the content of the selected tab below it. */
 export function TabStrip(props: TabStripProps) {
   const { tabs, activeId, onClose, onReorder, paneFocused = true, actions } = props
   const [layout, setLayout] = useState<DockviewApi>()
@@ -110,6 +110,6 @@ function remember(history: string[], id: string) {
   if (history.at(-1) !== id) history.push(id)
 }
 
-/** The tab that the page names, else the one that the person was in before. */
+/** The tab to show: the one that the page names, or else the last one that was shown. */
 const findShown = (activeId: string | undefined, known: ReadonlySet<string>, history: readonly string[]) =>
   activeId !== undefined && known.has(activeId) ? activeId : history.at(-1)

@@ -1,10 +1,10 @@
 import { useLayoutEffect, useState } from 'react'
 import { watchFitStage } from '#ui/components/fit/watch-fit-stage.ts'
 
-/** From here on, labels have their compact width. */
+/** The stage from which labels have their smallest width. */
 export const mostCompactStage = 3
 
-/** How far the tabs inside a container must give way: 0 while they have all the room they need. */
+/** How far the tabs in a container are reduced for lack of room; 0 when there is enough. */
 export function useTabFitStage(container: HTMLElement | null, isEnabled: boolean): number {
   const [stage, setStage] = useState(0)
   useLayoutEffect(() => {

@@ -21,7 +21,7 @@ export interface SwitcherRowProps {
   onSelect: (id: string) => void
 }
 
-/** Stands in a `CommandList`. */
+/** A row for a `CommandList`. */
 export const SwitcherRow = ({ row: { id, label, detail, icon, action }, onSelect }: SwitcherRowProps) => (
   <div role="presentation" className={styles.row}>
     <CommandItem id={id} value={`${label} ${detail ?? ''}`} className={styles.entry} onSelect={() => onSelect(id)}>

@@ -17,7 +17,7 @@ export const switcherKeys = [
 ] as const
 export type SwitcherKey = (typeof switcherKeys)[number]
 
-/** A pull request that was found by a worktree's branch, and is not linked to the task. */
+/** A pull request that was found by a worktree's branch, and isn't linked to the task. */
 export interface BranchPullRequest {
   url: string
 }
@@ -32,21 +32,21 @@ export interface SwitcherSection<BranchPr extends BranchPullRequest = BranchPull
   key: SwitcherKey
   labelKey: PlainMessageKey
   items: SwitcherItem<BranchPr>[]
-  /** With those that are not listed. */
+  /** The number of rows, including those that aren't listed. */
   total: number
 }
 
 interface TaskSwitcherSource<BranchPr extends BranchPullRequest> {
   resources: readonly TaskResourceRecord[]
   sessions: readonly SessionRecord[]
-  /** They are counted, and not listed. */
+  /** Sessions that are counted, but not listed. */
   furtherSessions?: readonly unknown[]
   terminals?: readonly ListedTerminal[]
   furtherWorktrees?: number
   branchPullRequests?: readonly BranchPr[]
 }
 
-/** All that a task holds, in sections that always stand in the same order. */
+/** Groups everything that belongs to a task into sections, always in the same order. */
 export function groupTaskSwitcherSections<BranchPr extends BranchPullRequest>({
   resources,
   sessions,
@@ -91,7 +91,7 @@ export function groupTaskSwitcherSections<BranchPr extends BranchPullRequest>({
     .filter(({ key, total }) => key === 'sessions' || total > 0)
 }
 
-/** Rows don't change places while several agents are at work. */
+/** The minute of a session's last activity. Sorting by it keeps rows in place while several agents work. */
 const lastActiveMinute = (session: SessionRecord) => Math.floor(lastActivityAt(session) / 60_000)
 
 function bucketOf(resource: TaskResourceRecord): SwitcherKey {
@@ -105,16 +105,16 @@ const byBinding = (one: TaskResourceRecord, other: TaskResourceRecord) =>
 
 const isPrompt = (note: TaskResourceRecord) => note.kind === 'note' && note.origin === 'prompt'
 
-/** The prompt is what the task began with. */
+/** Sorts the task's prompt before its other notes. */
 const byNoteOrder = (one: TaskResourceRecord, other: TaskResourceRecord) =>
   Number(isPrompt(other)) - Number(isPrompt(one)) || byBinding(one, other)
 
 interface DrawerItem {
   id: string
   waiting?: boolean
-  /** Nothing goes on without the person. */
+  /** The session can't continue without the person. */
   blocked?: boolean
-  /** Milliseconds: since when it waits. */
+  /** Since when it has been waiting, in milliseconds. */
   since?: number | undefined
 }
 
@@ -130,7 +130,7 @@ export type SegmentTap =
   | { kind: 'switch' | 'add' | 'sheet' | 'picker'; segment: string }
   | { kind: 'select'; segment: string; itemId: string }
 
-/** What a tap on a segment of the phone's drawer does: whatever waits for the person comes first. */
+/** What a tap on a segment of the phone's drawer opens: first whatever waits for the person. */
 export function segmentTapAction(
   segment: DrawerSegment,
   isPicking: boolean,

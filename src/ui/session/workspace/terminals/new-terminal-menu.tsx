@@ -6,12 +6,12 @@ import type { NewTerminalTarget } from './task-terminals.ts'
 
 interface NewTerminalMenuProps {
   targets: readonly NewTerminalTarget[]
-  /** Stands first. */
+  /** The worktree that is listed first. */
   activeWorktreeId: string | undefined
   onSelect: (worktreeId: string, repoId: string) => void
 }
 
-/** The content of a dropdown menu. */
+/** The entries for a dropdown menu that opens a new terminal. */
 export function NewTerminalMenu({ targets, activeWorktreeId, onSelect }: NewTerminalMenuProps) {
   const t = useTranslation()
   const isActive = ({ worktreeId }: NewTerminalTarget) => worktreeId === activeWorktreeId

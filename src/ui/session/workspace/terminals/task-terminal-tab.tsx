@@ -4,7 +4,7 @@ import type { TerminalRerunRequest } from './use-terminal-command-rerun.ts'
 import { useTerminalQuote } from './use-terminal-quote.ts'
 
 interface TaskTerminalTabProps extends Omit<TerminalPaneProps, 'command' | 'quote'> {
-  /** The session that the person sees beside the terminal. */
+  /** The id of the session that is visible beside the terminal. */
   shownSessionId: string | undefined
   onRunAgain: (request: TerminalRerunRequest) => void
   onStopCommand: (terminalId: string) => void
@@ -16,7 +16,7 @@ export const rerunRequestOf = (terminal: ListedTerminal): TerminalRerunRequest =
   return { taskId, worktreeId, repoId, worktreePath, commandId }
 }
 
-/** A terminal of a task, with the actions that fit it. */
+/** Shows a terminal of a task, with its actions. */
 export function TaskTerminalTab(props: TaskTerminalTabProps) {
   const { shownSessionId, onRunAgain, onStopCommand, isRunningAgain, ...pane } = props
   const { terminal } = pane

@@ -1,7 +1,7 @@
 import type { TerminalRecord } from '#common/terminal/records.ts'
 import { compareText } from '#common/text/compare-text.ts'
 
-/** What a new terminal can open in. */
+/** A folder in which a new terminal can be opened. */
 export interface NewTerminalTarget {
   worktreeId: string
   repoId: string
@@ -10,10 +10,10 @@ export interface NewTerminalTarget {
   isFolder: boolean
 }
 
-/** The program of an agent's session shows in its session. */
+/** Whether a terminal is listed. The terminal of an agent's session is shown in that session instead. */
 const isListed = ({ agentSessionId }: TerminalRecord) => agentSessionId === undefined
 
-/** The task's own terminals by worktree, the last used first. */
+/** The task's terminals grouped by worktree, the last used one first. */
 export function groupTaskTerminalsByWorktree<Terminal extends TerminalRecord>(
   terminals: readonly Terminal[],
   taskId: string,

@@ -10,7 +10,7 @@ import { useCloseTerminal } from '#ui/session/terminal/list/terminal-actions.ts'
 
 const probeTimeoutMs = 1500
 
-/** Nobody knows what would end with the terminal. */
+/** Used when it isn't known which program would end with the terminal: it counts as busy. */
 const unknownProgram: TerminalBusyProbe = { busy: true, reason: null, command: null }
 
 export interface TerminalCloseTarget {
@@ -18,7 +18,7 @@ export interface TerminalCloseTarget {
   probe: TerminalBusyProbe
 }
 
-/** Closes terminals, and asks first where a program still runs. */
+/** Closes terminals. It asks first when a program is still running there. */
 export function useTerminalCloseRequest(onClosing: (terminalId: string) => void) {
   const { terminal } = useBackendClient()
   const closing = useCloseTerminal()
@@ -80,7 +80,7 @@ interface ForceCloseTerminalButtonProps {
   onForceClose: (terminalId: string) => void
 }
 
-/** For a program that doesn't end though it was asked to. */
+/** Kills a program that hasn't ended when it was asked to. */
 export function ForceCloseTerminalButton({ terminalId, closing, onForceClose }: ForceCloseTerminalButtonProps) {
   const t = useTranslation()
   if (!closing) return null

@@ -10,7 +10,7 @@ function exitText(t: Translator, { stopped, exitSignal, exitCode }: TerminalReco
   return t('terminal.exit.code', { code: exitCode ?? -1 })
 }
 
-/** How the terminal's program ended. Nothing while it runs. */
+/** Says how the terminal's program has ended. Draws nothing while it is running. */
 export function TerminalExitLine({ terminal }: { terminal: TerminalRecord }) {
   const t = useTranslation()
   const { exited, stopped, exitCode } = terminal

@@ -16,23 +16,23 @@ import type { TerminalQuote } from './use-terminal-quote.ts'
 export interface TerminalPaneProps {
   terminal: ListedTerminal
   name: string
-  /** False where a tab above bears the name: the pane tells where the terminal works instead. */
+  /** False where a tab shows the terminal's name, so that the pane shows its folder instead. */
   isNamed?: boolean
-  /** The person works in this one. */
+  /** The person works in this terminal. */
   active: boolean
   onClose: (terminalId: string) => void
   onForceClose: (terminalId: string) => void
-  /** Null for a terminal that runs no command of its repository. */
+  /** The repository's command that runs in the terminal; null for any other terminal. */
   command: { run: () => void; stop: () => void; isStarting: boolean } | null
   quote: TerminalQuote | null
-  /** Each new number asks for the focus. */
+  /** Each new number makes the terminal take the focus. */
   focusRequest?: number
   focusOnMount?: boolean
-  /** At the end of the pane's own actions. */
+  /** Shown after the pane's own actions. */
   controls?: ReactNode
 }
 
-/** A terminal with its name, how it ended, and what can be done with it. */
+/** A terminal with its name, its actions, and how its program has ended. */
 export function TerminalPane(props: TerminalPaneProps) {
   const { terminal, name, isNamed = true, active, onClose, onForceClose, command, quote, controls } = props
   const { focusRequest, focusOnMount = false } = props

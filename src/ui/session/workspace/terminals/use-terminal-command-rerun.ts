@@ -19,7 +19,7 @@ export interface TerminalRerunRequest {
 const keyOf = ({ taskId, worktreePath, commandId }: TerminalRerunRequest) =>
   JSON.stringify([taskId, worktreePath, commandId])
 
-/** Starts and stops the repository's commands that terminals run. */
+/** Starts and stops the repositories' commands that run in terminals. */
 export function useTerminalCommandRerun(onStarted: (terminalId: string) => void) {
   const running = useRunRepoCommand()
   const stopping = useStopRepoCommand()

@@ -10,14 +10,14 @@ import { chooseQuoteTarget, quoteTargetOption } from '#ui/session/transcript/req
 import { quotePassage } from '#ui/session/view/chat/quote-reply.ts'
 
 export interface TerminalQuote {
-  /** No session can take it now. */
+  /** No session can take the quote now. */
   disabled: boolean
   quote: (passage: string) => void
 }
 
 /**
- * Puts a passage into the prompt of the session on screen, or else of one that works where the terminal is. Null where
- * there is no task.
+ * Quotes selected terminal output in a composer: that of the session on screen, or else of one that works in the same
+ * folder. Null where there is no task.
  */
 export function useTerminalQuote(
   { taskId, worktreeId }: TerminalRecord,

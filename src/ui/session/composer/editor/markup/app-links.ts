@@ -1,6 +1,6 @@
 import { findAppLinks, type AppLinkKind } from '#common/prompts/app-links.ts'
 
-/** A pasted text that is nothing but such a link, as it is written here; a place inside the note stays with it. */
+/** Reads a pasted text that is nothing but an `orvane:` link, and answers the link as it is written in prompts. */
 export function readPastedAppLink(pasted: string): string | null {
   const text = pasted.trim()
   const [link] = findAppLinks(text)

@@ -10,9 +10,9 @@ import { disambiguatePathLabels, pathOfToken, scanTokenRanges, type TokenRange }
 import { AppLinkChipWidget, PathChipWidget, QuoteBlockWidget, type QuoteLabels } from './widgets.ts'
 
 export interface MarkupInputs {
-  /** What was taken from a list of suggestions. */
+  /** Tokens that were chosen from a list of suggestions: only these are drawn as chips. */
   known: ReadonlySet<string>
-  /** By `appObjectKey`. */
+  /** The titles of linked tasks, sessions and notes, by `appObjectKey`. */
   titles: ReadonlyMap<string, string>
   linkWords: {
     label: (kind: AppLinkKind, title: string) => string
@@ -26,18 +26,18 @@ export interface QuoteBlock extends TextRange {
   index: number
 }
 
-/** What of the text looks different while the caret is there. */
+/** The parts of the text that are drawn differently while the caret is in or beside them. */
 export interface CaretFacts {
-  /** Where the quote that holds the caret begins, and the one that the caret stands right below. */
+  /** Where the quote begins that holds the caret. */
   caretRunStart: number | null
   caretBelowRun: number | null
-  /** Where the code block that holds the caret begins. */
+  /** Where the code block begins that holds the caret. */
   editingCode: number | null
 }
 
 export interface ComposerMarkup extends CaretFacts {
   marks: DecorationSet
-  /** The caret steps over each of them as a whole. */
+  /** The ranges over which the caret steps as a whole. */
   atoms: DecorationSet
   quoteBlocks: readonly QuoteBlock[]
   linkChips: readonly TextRange[]
@@ -134,7 +134,7 @@ interface DecorationTarget {
   addAtom: (decoration: Decoration, range: TextRange) => void
 }
 
-/** A block that nobody is editing shows only its content. */
+/** Hides the fences of a code block that nobody is editing. */
 function decorateFence(text: string, code: CodeRange, isEdited: boolean, { marks, addAtom }: DecorationTarget): void {
   const { open, close } = code
   const content = close && close.from > open.to + 1 ? { from: open.to + 1, to: close.from - 1 } : null
@@ -162,7 +162,7 @@ function decorateFence(text: string, code: CodeRange, isEdited: boolean, { marks
 const isEmptyLine = (text: string, start: number) =>
   (start === 0 || text[start - 1] === '\n') && (start === text.length || text[start] === '\n')
 
-/** The empty line that follows a quote belongs to its block, unless another quote begins right after it. */
+/** Extends a quote by the empty line that follows it, unless another quote begins right after that. */
 const endWithEmptyLine = (text: string, runEnd: number) =>
   runEnd < text.length && isEmptyLine(text, runEnd + 1) && text[runEnd + 2] !== '>' ? runEnd + 1 : runEnd
 

@@ -2,7 +2,7 @@ import styles from './markup.module.css'
 
 const gap = 4
 
-/** Explains a chip while it is pointed at. Answers the function that takes the explanation away for good. */
+/** Adds a tooltip to a chip. The answered function removes it. */
 export function showChipTooltip(chip: HTMLElement, lines: readonly [main: string, muted?: string]): () => void {
   let tip: HTMLElement | undefined
   const hide = () => {

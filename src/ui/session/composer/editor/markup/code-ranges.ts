@@ -1,9 +1,9 @@
 import { isInside, linesOf, type TextRange } from './text-range.ts'
 
-/** Code as markdown writes it: `inline`, or a fenced block with its markers. */
+/** A piece of markdown code: an `inline` span or a fenced block, with its markers. */
 export interface CodeRange extends TextRange {
   kind: 'fence' | 'inline'
-  /** The opening marker; of a fence, its whole line. */
+  /** The opening marker; for a fenced block, its whole line. */
   open: TextRange
   /** Null for a fence that is still open at the end of the text. */
   close: TextRange | null
@@ -31,7 +31,7 @@ export function scanCodeRanges(text: string, excluded: readonly TextRange[] = []
   return ranges
 }
 
-/** Each run of backticks is closed by the next one of the same length. */
+/** Finds inline code: a run of backticks is closed by the next run of the same length. */
 function scanInlineCode(line: string, offset: number): CodeRange[] {
   const runs = [...line.matchAll(/`+/g)].map(({ index, 0: { length } }) => ({
     from: offset + index,
@@ -65,7 +65,7 @@ export interface FenceCompletion {
   caret: number
 }
 
-/** Makes a whole block of the third backtick in a row. Asked before that one stands in the text. */
+/** Completes a code block when the third backtick is typed. Call it before that backtick is inserted. */
 export function completeCodeFence(text: string, caret: number): FenceCompletion | null {
   const lineStart = text.lastIndexOf('\n', caret - 1) + 1
   const line = text.slice(lineStart, caret)

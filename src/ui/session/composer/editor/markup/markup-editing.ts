@@ -4,7 +4,7 @@ import { completeCodeFence, findFenceAt } from './code-ranges.ts'
 import { composerDecorationState } from './markup-state.ts'
 import type { TextRange } from './text-range.ts'
 
-/** Where the caret goes when it moves down out of a code block; null where it has further to go in it. */
+/** Where the caret goes when it moves down from a code block's last line; null on any other line. */
 function findCodeExit(view: EditorView): number | null {
   const { main } = view.state.selection
   const { codeRanges } = view.state.field(composerDecorationState)
@@ -14,7 +14,7 @@ function findCodeExit(view: EditorView): number | null {
   return below === main.head || below >= fence.close.from ? fence.to + 1 : null
 }
 
-/** Moves the caret below the code block that ends here, onto a new line if there is none. */
+/** Moves the caret from a code block's end to the line below it, which is added when there is none. */
 export const leaveCodeBlock: Command = (view) => {
   const { selection, doc } = view.state
   const exit = selection.main.empty ? findCodeExit(view) : null
@@ -31,7 +31,10 @@ export const leaveCodeBlock: Command = (view) => {
   return true
 }
 
-/** Where the caret goes when a space is typed before one that a link chip follows; null to let it be typed. */
+/**
+ * Where the caret goes instead when a space is typed before a space that a link chip follows; null when the space is to
+ * be inserted.
+ */
 export function skipSpaceBeforeChip(transaction: Transaction, linkChips: readonly TextRange[]): number | null {
   const { startState, changes } = transaction
   const { ranges, main } = startState.selection

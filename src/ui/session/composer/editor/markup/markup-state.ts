@@ -7,7 +7,7 @@ import {
   type MarkupInputs,
 } from './build-decorations.ts'
 
-/** Changes some of what the text is decorated by. */
+/** Changes the known tokens or titles that the decorations depend on. */
 export const setMarkupInputs = StateEffect.define<Partial<MarkupInputs>>()
 
 interface MarkupState extends ComposerMarkup {
@@ -27,7 +27,10 @@ const build = (state: EditorState, inputs: MarkupInputs): MarkupState => ({
   ...buildComposerDecorations(state.doc.toString(), state.selection.main.head, inputs),
 })
 
-/** Shows parts of the text as what they mean. It is built anew only when that could look different. */
+/**
+ * Draws mentions, links, quotes and code as chips and blocks. The decorations are built again only when they could
+ * differ.
+ */
 export const composerDecorationState = StateField.define<MarkupState>({
   create: (state) => build(state, noInputs),
   update(before, transaction) {

@@ -1,12 +1,12 @@
 export interface MentionQuery {
-  /** Where the at sign stands. */
+  /** The position of the `@`. */
   start: number
   query: string
-  /** Written in double quotes, so that it may hold spaces. */
+  /** The mention is written in double quotes, so that it may hold spaces. */
   quoted: boolean
 }
 
-/** What is being looked for at the caret: `@src/ma` or `@"my notes`. */
+/** Reads the mention that is being typed at the caret, such as `@src/ma` or `@"my notes`. */
 export function mentionQueryAt(text: string, caret: number): MentionQuery | null {
   const before = text.slice(0, caret)
   const quote = before.lastIndexOf('"')

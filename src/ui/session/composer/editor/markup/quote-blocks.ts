@@ -14,7 +14,7 @@ export function joinQuoteLines(lines: readonly TextRange[]): TextRange[] {
 
 export const quotedText = (text: string, { from, to }: TextRange): string => text.slice(from, to).replace(/^> ?/gm, '')
 
-/** What a prompt quotes, each by the number that the composer gives its block. */
+/** The quoted passages of a prompt, in the order in which the composer numbers their blocks. */
 export function quotesOfPrompt(text: string): string[] {
   if (!text.includes('>')) return []
   const lines = scanTokenRanges(text, [])

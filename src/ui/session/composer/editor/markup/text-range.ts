@@ -6,7 +6,7 @@ export interface TextRange {
 export const isInside = (position: number, ranges: readonly TextRange[]): boolean =>
   ranges.some(({ from, to }) => from <= position && position < to)
 
-/** The lines of a text with their places; the line break belongs to none. */
+/** The lines of a text with their positions, without the line breaks. */
 export function* linesOf(text: string): Generator<TextRange & { text: string }> {
   for (let from = 0; ;) {
     const end = text.indexOf('\n', from)

@@ -4,11 +4,11 @@ export interface TokenRange extends TextRange {
   kind: 'quote' | 'path' | 'command'
 }
 
-/** What can stand before and after a token: `(@src/a.ts),` holds one, `@src/a.tsx` doesn't. */
+/** What may stand before and after a token: `(@src/a.ts),` contains `@src/a.ts`, and `@src/a.tsx` doesn't. */
 const endsBefore = /[\s([{"'“‘]$/
 const startsAfter = /^(?:[\s)\]}"'”’,;:!?]|\.(?:\s|$))/
 
-/** Quote lines, and each place where one of the known tokens stands by itself. */
+/** Finds quoted lines, and the known tokens that stand as words of their own. */
 export function scanTokenRanges(text: string, known: Iterable<string>): TokenRange[] {
   const ranges: TokenRange[] = []
   for (const { from, to, text: line } of linesOf(text)) {
@@ -27,11 +27,11 @@ export function scanTokenRanges(text: string, known: Iterable<string>): TokenRan
   return ranges.toSorted((one, other) => one.from - other.from)
 }
 
-/** How a path is written into a prompt. */
+/** Writes a path as a mention. */
 export const pathToken = (path: string): string => (/\s/.test(path) ? `@"${path}"` : `@${path}`)
 export const pathOfToken = (token: string): string => token.slice(1).replace(/^"(.*)"$/, '$1')
 
-/** The name of each file, with its folder where another one has the same. */
+/** Names each path by its file name, and by its folder too when another path has the same file name. */
 export function disambiguatePathLabels(paths: Iterable<string>): Map<string, string> {
   const files = [...new Set(paths)].map((path) => {
     const segments = path.split(/[\\/]/).filter(Boolean)

@@ -25,7 +25,7 @@ abstract class ChipWidget extends WidgetType {
   }
 }
 
-/** Stands for the path of a file. */
+/** Draws a file's path as a chip. */
 export class PathChipWidget extends ChipWidget {
   readonly path: string
   readonly label: string
@@ -52,7 +52,7 @@ export interface AppLinkChip {
   accessibleLabel: string
 }
 
-/** Stands for a link to a task, a session or a note. */
+/** Draws a link to a task, session or note as a chip. */
 export class AppLinkChipWidget extends ChipWidget {
   readonly link: AppLinkChip
 
@@ -78,7 +78,7 @@ export class AppLinkChipWidget extends ChipWidget {
   }
 }
 
-/** Cut by code points, so that no character is torn apart. */
+/** Cuts a title by code points, so that no character is broken. */
 export function shortenTitle(title: string): string {
   const characters = Array.from(title)
   return characters.length > maxTitleLength ? `${characters.slice(0, maxTitleLength).join('')}…` : title
@@ -91,7 +91,7 @@ export interface QuoteLabels {
 
 const fitWatchers = new WeakMap<HTMLElement, ResizeObserver>()
 
-/** Stands for a quoted passage: its first two lines, and the rest when it is asked for. */
+/** Draws a quoted passage as a block: its first two lines, and all of it on demand. */
 export class QuoteBlockWidget extends WidgetType {
   readonly text: string
   readonly labels: QuoteLabels

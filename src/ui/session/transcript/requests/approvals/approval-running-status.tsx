@@ -5,7 +5,7 @@ import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import styles from './approvals.module.css'
 import { approvalFactsText } from './facts-text.ts'
 
-/** Milliseconds for which an action that runs is no news. */
+/** How many milliseconds an approved action may run before that is shown. */
 const runningLineDelay = 1_000
 
 export function ApprovalRunningStatus({ approval }: { approval: Pick<PendingApproval, 'facts'> }) {

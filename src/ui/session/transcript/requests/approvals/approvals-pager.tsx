@@ -5,7 +5,7 @@ import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import styles from './approvals.module.css'
 
 export interface Pager {
-  /** From 0. */
+  /** The index of the shown request, from 0. */
   index: number
   count: number
   onPrevious: () => void

@@ -8,11 +8,14 @@ import type {
 
 export type ApprovalDecision = 'approve' | 'deny'
 
-/** What the page knows of decisions before the list of approvals tells it. An approval is either running or settled. */
+/**
+ * What the page knows of decisions before the list of approvals shows it. An approval is either running or settled
+ * here.
+ */
 export interface ApprovalDecisionState {
-  /** By approval id: decisions of this page that have no answer yet. */
+  /** This page's unanswered decisions, by approval id. */
   readonly inFlight: ReadonlyMap<string, SentDecision>
-  /** By approval id: what the back end carries out. */
+  /** Approved actions that the back end is carrying out, by approval id. */
   readonly running: ReadonlyMap<string, RunningApproval>
   readonly settled: readonly SettledApproval[]
 }
@@ -20,29 +23,29 @@ export interface ApprovalDecisionState {
 interface SentDecision {
   decision: ApprovalDecision
   approval: PendingApproval
-  /** Like requests are approved in advance from now on. */
+  /** Set when similar requests are approved in advance from now on. */
   grant?: ApprovalGrantScope
 }
 
 interface Decided {
   approval: PendingApproval
   where: 'here' | 'elsewhere'
-  /** This page has decided, too, and doesn't know yet who was first. */
+  /** This page has decided too, and it isn't known yet whose decision came first. */
   provisional?: true
 }
 
 export interface RunningApproval extends Decided {
   grant?: ApprovalGrantScope
-  /** The grant is one that stood before. */
+  /** The approval was granted by an earlier rule. */
   byRule?: true
 }
 
 export interface SettledApproval extends Decided {
-  /** `unknown`: somebody else decided, and nobody has told how. */
+  /** `unknown`: it was decided elsewhere, and the outcome wasn't reported. */
   outcome: SettledApprovalStatus | 'unknown'
-  /** A standing approval decided it. */
+  /** Set when an earlier rule decided. */
   grant?: ApprovalGrantScope
-  /** The person gave it with this approval. */
+  /** Set when the person made a rule with this approval. */
   clickGrant?: ApprovalGrantScope
   reason?: string
   dismissed?: boolean
@@ -50,7 +53,7 @@ export interface SettledApproval extends Decided {
 
 export const noDecisions: ApprovalDecisionState = { inFlight: new Map(), running: new Map(), settled: [] }
 
-/** Null when the approval is being decided already, or was. */
+/** Records a decision that is being sent. Null when the approval was decided, or is being decided. */
 export function startDecision(
   state: ApprovalDecisionState,
   approval: PendingApproval,
@@ -88,7 +91,7 @@ const settle = (state: ApprovalDecisionState, entry: SettledApproval): ApprovalD
   settled: [...state.settled.filter(({ approval }) => approval.id !== entry.approval.id), entry],
 })
 
-/** Takes up what the back end answered to this page's own decision. */
+/** Applies the back end's answer to this page's decision. */
 export function applyAnswer(
   before: ApprovalDecisionState,
   approval: PendingApproval,
@@ -120,7 +123,7 @@ export function applyAnswer(
   })
 }
 
-/** Takes up how requests stand, whoever decided them. `pending` are those that the page knows. */
+/** Applies reported changes, whoever decided. `pending` are the requests that the page knows. */
 export function applyChanges(
   before: ApprovalDecisionState,
   changes: readonly ApprovalChange[],
@@ -168,14 +171,14 @@ export function dismissFailure(state: ApprovalDecisionState, approvalId: string)
 }
 
 export interface SessionApprovals {
-  /** They wait for the person. */
+  /** The requests that wait for the person. */
   requests: readonly PendingApproval[]
   running: readonly PendingApproval[]
-  /** Approved, and yet not carried out. */
+  /** Approved actions that have failed. */
   failures: readonly SettledApproval[]
 }
 
-/** The approvals of one session, the oldest first. `pending` is missing until the list was read. */
+/** Sorts a session's approvals by state, the oldest first. `pending` is missing until the list was read. */
 export function partitionSessionApprovals(
   pending: readonly PendingApproval[] | undefined,
   { inFlight, running, settled }: ApprovalDecisionState,

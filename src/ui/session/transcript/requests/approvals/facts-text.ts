@@ -16,7 +16,7 @@ import { findSetting, listSettings, settingLabel } from '#contract/settings/cata
 import type { SettingsCatalogEntry } from '#contract/settings/definitions.ts'
 import { countEmptyLines } from '../empty-lines.ts'
 
-/** An approval in the person's language: a line that says what happens, and what else there is to know. */
+/** An approval as text: a line that says what happens, and the details. */
 export interface ApprovalText {
   summary: string
   details: string[]
@@ -77,7 +77,7 @@ function textOfKind(t: Translator, facts: ApprovalFacts): ApprovalText {
   }
 }
 
-/** The texts of what applies, in order. */
+/** The texts that aren't false or empty. */
 const listTexts = (...texts: (string | false | 0 | undefined | null)[]): string[] =>
   texts.filter((text) => typeof text === 'string' && text !== '') as string[]
 
@@ -151,7 +151,7 @@ export function approvalHoldUntilText(t: Translator, until: HoldCondition): stri
   }
 }
 
-/** `shop#12` for the address of a pull request; any other text as it is. */
+/** Shortens a pull request's address to `shop#12`; other texts stay as they are. */
 function shortPullRequest(text: string): string {
   const [, repository, number] =
     /\/([^/]+)\/(?:-\/)?(?:pull|pulls|merge_requests|pull-requests)\/(\d+)/.exec(text) ?? []
@@ -279,7 +279,7 @@ function settingSummary(t: Translator, { settingId, actionName, value }: Setting
   return t('approvals.summary.setting', { setting, value: settingValueText(t, descriptor, value) })
 }
 
-/** Agents write some values as words. */
+/** The text for a setting's value. Agents write some values as words. */
 export function settingValueText(t: Translator, descriptor: SettingsCatalogEntry | undefined, value: string): string {
   if (descriptor?.kind !== 'value') return value
   const { type } = descriptor

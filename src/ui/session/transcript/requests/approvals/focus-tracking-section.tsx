@@ -5,13 +5,13 @@ import styles from './approvals.module.css'
 interface FocusTrackingSectionProps {
   label: string
   sectionRef?: Ref<HTMLElement>
-  /** Hears when the focus comes in, and when it goes to something outside. */
+  /** Called when the focus enters the section, and when it leaves. */
   onFocusWithin: (isWithin: boolean) => void
   className?: string
   children: ReactNode
 }
 
-/** What changes in it can wait while a person is at it. */
+/** A section that reports whether the focus is in it, so that changes can wait while somebody uses it. */
 export const FocusTrackingSection = ({
   label,
   sectionRef,

@@ -2,7 +2,7 @@ import type { ApprovalKind } from '#common/approvals/approval.ts'
 import type { PlainMessageKey } from '#contract/messages/english.ts'
 import type { Translator } from '#contract/messages/translator.ts'
 
-/** Of the kinds that can be approved in advance. */
+/** The names of the kinds that can be approved in advance. */
 const names: Partial<Record<ApprovalKind, PlainMessageKey>> = {
   'task-update': 'settings.approvals.kind.task-update',
   'session-send-prompt': 'settings.approvals.kind.session-send-prompt',
@@ -15,6 +15,6 @@ const names: Partial<Record<ApprovalKind, PlainMessageKey>> = {
   compose: 'settings.approvals.kind.compose',
 }
 
-/** A grant of an older version may be for a kind that is asked about each time now. */
+/** The name of a kind. A rule of an older version may be for a kind that can't be approved in advance any more. */
 export const approvalKindName = (t: Translator, kind: ApprovalKind): string =>
   names[kind] ? t(names[kind]) : kind.replaceAll('-', ' ')

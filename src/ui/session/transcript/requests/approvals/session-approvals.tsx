@@ -27,11 +27,14 @@ import {
 
 interface SessionApprovalsProps {
   sessionId: string
-  /** Takes the focus once the last request is answered, where there is no transcript that does. */
+  /** Moves the focus on when the last request is answered, where there is no transcript to take it. */
   focusNext: (() => void) | undefined
 }
 
-/** What a session's agent wants to do outside of its own work, one request at a time. Nothing where it asks for nothing. */
+/**
+ * Shows what a session's agent asks to do outside of its own work, one request at a time. Draws nothing when there is
+ * none.
+ */
 export function SessionApprovals({ sessionId, focusNext }: SessionApprovalsProps) {
   const t = useTranslation()
   const { requests, running, failures, decide, dismiss } = useSessionApprovals(sessionId)
@@ -98,7 +101,7 @@ export function SessionApprovals({ sessionId, focusNext }: SessionApprovalsProps
 }
 
 interface ApprovalCardProps {
-  /** What holds the answers. */
+  /** The element with the answers. */
   ref: Ref<HTMLDivElement>
   approval: PendingApproval
   decide: DecideApproval
@@ -139,7 +142,7 @@ function ApprovalCard({ ref, approval, decide, children }: ApprovalCardProps) {
 }
 
 function approvalActions(t: Translator, approval: PendingApproval, decide: DecideApproval): PermissionChoice[] {
-  /** A failure has been shown, and the request is there again. */
+  /** Sends a decision. Nothing is done about a failure here, because it was shown and the request is back. */
   const answer = (...decision: Parameters<DecideApproval> extends [unknown, ...infer Rest] ? Rest : never) => {
     decide(approval, ...decision).catch(() => {})
   }

@@ -10,23 +10,23 @@ import {
 import type { ApprovalDecisionState, SettledApproval } from './decision-state.ts'
 import { useApprovals, useFollowedApprovals } from './use-session-approvals.ts'
 
-/** What people were told of approvals. */
+/** The approvals that were announced already. */
 export interface ToldApprovals {
-  /** All that were ever listed. */
+  /** The ids of all approvals that were ever listed. */
   listed: ReadonlySet<string>
-  /** By approval id, how far it was. */
+  /** The announced state of each approval, by id. */
   progress: ReadonlyMap<string, string>
 }
 
 interface ApprovalNews {
   arrived: PendingApproval[]
   running: PendingApproval[]
-  /** `byRule`: approved in advance, and never told as running. */
+  /** `byRule`: approved in advance, so that it was never announced as running. */
   settled: (SettledApproval & { byRule?: true })[]
   seen: ToldApprovals
 }
 
-/** What is new since `seen`; nothing has arrived on the first read. */
+/** The changes since `seen`. On the first read there are none. */
 export function approvalAnnouncements({
   seen,
   pending,
@@ -66,7 +66,7 @@ export function approvalAnnouncements({
   }
 }
 
-/** Says it to people who use a screen reader when an agent asks for an approval, and what becomes of it. */
+/** Tells screen reader users when an agent asks for an approval, and what becomes of it. */
 export function useApprovalAnnouncements(): void {
   const t = useTranslation()
   useFollowedApprovals()

@@ -36,8 +36,8 @@ export type DecideApproval = (
 ) => Promise<ApprovalAnswer['status'] | undefined>
 
 /**
- * Decides an approval, and answers how it stands then; nothing when somebody was faster. The page shows it at once, and
- * takes it back when the decision didn't arrive.
+ * Answers a function that decides an approval. It answers the approval's new state, or undefined when it was decided
+ * elsewhere first. The decision shows at once, and is undone when it fails.
  */
 export function resolveApprovalFlow({ resolveApproval, queryClient, notifyError }: ResolveDeps): DecideApproval {
   const read = () => queryClient.getQueryData<ApprovalDecisionState>(decisionsKey) ?? noDecisions
@@ -72,7 +72,7 @@ export function useApprovalResolveDeps(): ResolveDeps {
   )
 }
 
-/** What the whole page knows of approvals. `pending` is missing until it was read. */
+/** The approvals of all sessions. `pending` is missing until the list was read. */
 export function useApprovals(): { pending: PendingApproval[] | undefined; decisions: ApprovalDecisionState } {
   const { agent } = useBackendClient()
   const { data: pending } = useQuery({
@@ -89,7 +89,7 @@ export function useApprovals(): { pending: PendingApproval[] | undefined; decisi
   return { pending, decisions }
 }
 
-/** Takes up how approvals end. Stands once in a page. */
+/** Follows how approvals end. Use it once in a page. */
 export function useFollowedApprovals(): void {
   const { events } = useBackendClient()
   const queryClient = useQueryClient()
@@ -125,7 +125,7 @@ export function useSessionApprovals(sessionId: string): SessionApprovals & {
   }
 }
 
-/** Nobody can approve in advance what may lose work for good. */
+/** Whether similar requests can be approved in advance: not when they may destroy work. */
 export const canApproveInAdvance = ({ facts }: Pick<PendingApproval, 'facts'>): boolean =>
   grantScopesOf(facts).length > 0 && severityOf(facts) !== 'destructive'
 

@@ -11,7 +11,7 @@ import { artifactPreviewUrl } from '#ui/session/transcript/rows/content/artifact
 import type { ToolCallEntry } from '#ui/session/transcript/stream/entries.ts'
 import styles from './artifact-rows.module.css'
 
-/** Shows the page that an agent has made, from its files on this machine. */
+/** Opens a page that an agent has made, from its files on this machine. */
 export function ArtifactPreviewButton({ call, name }: { call: ToolCallEntry; name: string }) {
   const t = useTranslation()
   const { agent } = useBackendClient()

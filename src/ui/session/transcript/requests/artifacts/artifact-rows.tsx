@@ -15,7 +15,7 @@ import { ArtifactPreviewButton } from './artifact-preview-button.tsx'
 import styles from './artifact-rows.module.css'
 import { artifactRejectionText, artifactRowText, publishedName } from './artifact-text.ts'
 
-/** A call that publishes, deletes or reads a page. */
+/** The row of a tool call that publishes, deletes or reads a page. */
 export function ArtifactToolRow({ call }: { call: ToolCallEntry }) {
   const t = useTranslation()
   const { permissions } = useTranscriptScope()
@@ -90,7 +90,7 @@ interface CommentTurnsNoticeActionsProps {
   onTurnOff: () => void
 }
 
-/** Whether the agent goes on answering comments on its pages by itself. @uncalled */
+/** The choice whether the agent goes on answering comments on its pages. @uncalled */
 export function CommentTurnsNoticeActions({ busy, onKeepOn, onTurnOff }: CommentTurnsNoticeActionsProps) {
   const t = useTranslation()
   return (

@@ -4,11 +4,11 @@ import type { PlainMessageKey } from '#contract/messages/english.ts'
 import type { Translator } from '#contract/messages/translator.ts'
 import type { ArtifactCall } from '#ui/session/transcript/stream/entries.ts'
 
-/** The texts of calls that publish, delete or read pages. `knownTitle` is the page's title, where somebody knows it. */
+/** The texts for calls that publish, delete or read pages. `knownTitle` is the page's title, if it is known. */
 
 const unknownCall: ArtifactCall = { toolName: 'Artifact', input: { action: 'unknown' }, result: null }
 
-/** What the input itself says of the page's name. */
+/** The page's name, as far as the input tells it. */
 const displayName = ({ title, filePath, url }: PublishAction) => title ?? (filePath ? baseName(filePath) : url)
 
 const defaultTitle = 'chat.artifact.approval.createTyped.defaultTitle'
@@ -34,7 +34,7 @@ export function artifactRowText(
   return input.action === 'list' ? { verb } : withDetail(verb, knownTitle ?? displayName(input))
 }
 
-/** Null for what nobody has to approve. */
+/** Null for calls that need no approval. */
 export function artifactRejectionText(t: Translator, input: PublishAction, knownTitle?: string): string | null {
   const { action, url, typeUrl, assetId, assetCount } = input
   const title = knownTitle ?? url ?? ''
@@ -52,7 +52,7 @@ export interface ArtifactApprovalCard {
   tone: 'danger' | 'warning'
 }
 
-/** Null for what nobody has to approve. */
+/** Null for calls that need no approval. */
 export function artifactApprovalCard(
   t: Translator,
   input: PublishAction,
@@ -87,7 +87,7 @@ export function artifactApprovalCard(
   }
 }
 
-/** What is being published. */
+/** The name of the published page. */
 export function publishedName(t: Translator, { typeUrl, title, filePath, url }: PublishAction): string {
   if (typeUrl) return title ?? t(defaultTitle)
   return (filePath ? baseName(filePath) : url) ?? ''

@@ -2,7 +2,7 @@ import { parseScheduleRule } from '#common/schedules/rule.ts'
 import { weekdayCodes, type AutomationSchedule, type WeekdayCode } from '#common/schedules/schedule.ts'
 import type { Translator } from '#contract/messages/translator.ts'
 
-/** What starts an automation. */
+/** The trigger of an automation. */
 export interface AutomationTrigger {
   /** `schedule`, or a git host or issue tracker. */
   provider: string
@@ -34,18 +34,18 @@ const runsOnWeekdays = ({ frequency, interval, weekdays }: AutomationSchedule) =
   interval === 1 &&
   weekdayCodes.every((code) => weekdays.includes(code) === (code !== 'SU' && code !== 'SA'))
 
-/** The first of January 2023 was a Sunday. */
+/** The name of a weekday, from a date in a week that is known to begin on a Sunday. */
 const weekdayName = (code: WeekdayCode, locale: string) =>
   new Intl.DateTimeFormat(locale, { weekday: 'long', timeZone: 'UTC' }).format(
     Date.UTC(2023, 0, 1 + weekdayCodes.indexOf(code)),
   )
 
 interface AutomationSourceNames {
-  /** How people know a provider. */
+  /** Answers a provider's name for the person. */
   providerName: (provider: string) => string
 }
 
-/** What starts an automation, in one line. */
+/** Describes an automation's trigger in one line. */
 export function automationSourceText(
   t: Translator,
   trigger: AutomationTrigger,

@@ -10,19 +10,19 @@ import { useStopBackgroundTask } from '#ui/session/view/actions/turns.ts'
 import { ToolTitle } from '../tools/tool-title.tsx'
 import styles from './background-work.module.css'
 
-/** Names something that an agent has left running. */
+/** A chip for something that an agent has left running. */
 export interface WorkChip {
   id: string
-  /** The row to jump to, by its place in the list; missing for work without one. */
+  /** The index of the row to which the chip leads; missing for work without a row. */
   index?: number
-  /** What the jump is called. */
+  /** The chip's text. */
   label: string
   content: ReactNode
-  /** Such as the button that stops the work. */
+  /** A further control, such as the button that stops the work. */
   action?: ReactNode
 }
 
-/** A row and its place in the list. */
+/** A row with its index in the list. */
 export interface RowReference {
   entry: ToolCallEntry
   index: number

@@ -19,13 +19,13 @@ type OriginOf<Kind extends SessionOrigin['kind']> = Extract<SessionOrigin, { kin
 
 export interface PromptOriginChipProps {
   origin: SessionOrigin
-  /** Shows the session that sent the prompt. */
+  /** Opens the session that sent the prompt. */
   onOpenSender: ((sender: SessionRecord) => void) | undefined
   /** Whether the chip begins with "From:". */
   showFrom?: boolean
 }
 
-/** Where a prompt comes from that the person didn't write. */
+/** Shows who sent a prompt that the person didn't write. */
 export function PromptOriginChip({ origin, onOpenSender, showFrom = true }: PromptOriginChipProps): ReactNode {
   switch (origin.kind) {
     case 'orvane':
@@ -122,11 +122,11 @@ export function SubagentOriginChip({ origin: { action, name, toolCallId } }: { o
 interface CutTextProps {
   children: string
   className?: string | undefined
-  /** Makes a button of the text. */
+  /** When given, the text is a button. */
   onPress?: (() => void) | undefined
 }
 
-/** On one line, and in full where the person points at it. */
+/** A text on one line, whose tooltip shows what is cut off. */
 const CutText = ({ children, className, onPress }: CutTextProps) => (
   <TruncationTooltip content={children}>
     {onPress ? (
@@ -145,7 +145,7 @@ const roleKeys = {
   handoff: 'chat.promptOrigin.kind.handoff',
 } as const
 
-/** What kind of prompt an origin makes. @uncalled */
+/** The name for prompts of this origin. @uncalled */
 export function promptOriginKindKey(origin: SessionOrigin): PlainMessageKey {
   switch (origin.kind) {
     case 'automation':

@@ -33,7 +33,7 @@ const answerKey = (requestId: string) => ['answer-request', requestId]
 export const isAnswerOnItsWay = (queryClient: QueryClient, requestId: string): boolean =>
   queryClient.isMutating({ mutationKey: answerKey(requestId) }) > 0
 
-/** Sends a person's answer to the agent that waits for it. The transcript then tells what became of the request. */
+/** Sends a person's answer to the waiting agent. The transcript then shows the outcome. */
 export function useAnswerRequest(sessionId: string, requestId: string) {
   const { agent } = useBackendClient()
   return useMutation({
@@ -49,7 +49,7 @@ export function useAnswerRequest(sessionId: string, requestId: string) {
   })
 }
 
-/** The buttons of a request, and whether an answer is on its way. */
+/** The buttons of a permission request, and whether an answer is being sent. */
 export function usePermissionActions({ sessionId, requestId, options, toolCall }: PermissionRequestEntry): {
   actions: PermissionChoice[]
   isPending: boolean

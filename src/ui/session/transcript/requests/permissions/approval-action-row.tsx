@@ -9,14 +9,14 @@ import styles from './approval-action-row.module.css'
 
 interface ApprovalActionRowProps {
   actions: readonly PermissionChoice[]
-  /** The answer is on its way. */
+  /** An answer is being sent. */
   isPending?: boolean
-  /** One below the other, for narrow places. */
+  /** Put the buttons below each other, for narrow places. */
   compact?: boolean
   className?: string
 }
 
-/** The answers to a request. What refuses stands apart, so that nobody hits it beside its neighbour. */
+/** The buttons that answer a request. Those that refuse stand apart, so that nobody hits one by mistake. */
 export function ApprovalActionRow({ actions, isPending = false, compact = false, className }: ApprovalActionRowProps) {
   const t = useTranslation()
   const [chosenId, setChosenId] = useState<string>()
@@ -61,7 +61,7 @@ export function ApprovalActionRow({ actions, isPending = false, compact = false,
   )
 }
 
-/** For whatever holds the row and the words that it answers: the keys 1 to 9 press its buttons while the focus is inside. */
+/** Handles the keys 1 to 9, which press the buttons. Use it on an element around the buttons and the request's text. */
 export function pressByNumber(event: KeyboardEvent<HTMLElement>): void {
   const index = optionIndexOf(event)
   const buttons = event.currentTarget.querySelectorAll<HTMLElement>('[data-answers] > button')
@@ -70,7 +70,7 @@ export function pressByNumber(event: KeyboardEvent<HTMLElement>): void {
   buttons[index].click()
 }
 
-/** The buttons go with the answer; the keyboard goes on in the transcript. */
+/** Moves the focus to the transcript when the buttons disappear after the answer. */
 function useFocusHandOff(ref: RefObject<HTMLElement | null>): void {
   const controls = use(ScrollControlsContext)
   useLayoutEffect(() => {

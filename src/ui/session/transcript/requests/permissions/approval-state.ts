@@ -1,7 +1,10 @@
 import type { Approval, ApprovalState } from '#ui/session/transcript/rows/elements/confirmation.tsx'
 import type { PermissionRequestEntry } from '#ui/session/transcript/stream/entries.ts'
 
-/** An option that the agent doesn't list any more counts as consent: the answer was taken, and it was no refusal. */
+/**
+ * Whether a request was allowed. An answer that the agent no longer lists counts as allowed: it was accepted, and
+ * wasn't a refusal.
+ */
 export function isApproving(request: PermissionRequestEntry): boolean {
   return chosenOption(request)?.kind.startsWith('allow') ?? true
 }

@@ -3,14 +3,14 @@ import { toolCallPresentationKind } from '#ui/session/transcript/rows/entries/pr
 import type { PermissionRequestEntry, ToolCallEntry, TranscriptEntry } from '#ui/session/transcript/stream/entries.ts'
 import { isApproving } from './approval-state.ts'
 
-/** Which permission requests show inside the row of their tool call, and not as rows of their own. */
+/** Tells which permission requests are shown in the row of their tool call instead of one of their own. */
 export interface PermissionBookkeeping {
   /** Ids of the rows that the list leaves out. */
   supersededPermissionIds: ReadonlySet<string>
-  /** By tool call id. */
+  /** The waiting requests by tool call id. */
   pendingByToolCallId: ReadonlyMap<string, PermissionRequestEntry>
   deniedByToolCallId: ReadonlyMap<string, PermissionRequestEntry>
-  /** By the tool call of a subagent: what was asked for the calls inside its thread, in order. */
+  /** The requests for a subagent's own tool calls, in order, by the tool call that started the subagent. */
   subagentPermissionsByParent: ReadonlyMap<string, readonly PermissionRequestEntry[]>
 }
 
@@ -21,7 +21,7 @@ export const noPermissions: PermissionBookkeeping = {
   subagentPermissionsByParent: new Map(),
 }
 
-/** A request goes into the row of its call only where that row has a place for it. */
+/** Assigns the requests to rows. A request goes to its tool call only when that call's row can show it. */
 export function buildPermissionBookkeeping(entries: readonly TranscriptEntry[]): PermissionBookkeeping {
   let calls: ReadonlyMap<string, ToolCallEntry> | undefined
   const superseded = new Set<string>()
@@ -76,7 +76,7 @@ export function buildPermissionBookkeeping(entries: readonly TranscriptEntry[]):
 
 const isDenied = (request: PermissionRequestEntry) => request.resolved && !request.abandoned && !isApproving(request)
 
-/** The steps of this subagent stand under its own card. */
+/** Whether the tool call's card shows its subagent's steps. */
 const hasOwnThread = ({ isSubagent }: ToolCallEntry) => isSubagent === true
 
 function toolCallsById(entries: readonly TranscriptEntry[]): Map<string, ToolCallEntry> {
@@ -85,7 +85,10 @@ function toolCallsById(entries: readonly TranscriptEntry[]): Map<string, ToolCal
   return calls
 }
 
-/** Rows are drawn anew when what they were given is another object, so parts that say the same stay the same. */
+/**
+ * The last result for each first request. Its equal parts are used again, because rows render anew when they get
+ * another object.
+ */
 const known = new WeakMap<PermissionRequestEntry, PermissionBookkeeping>()
 
 function keepIdentity(key: PermissionRequestEntry, next: PermissionBookkeeping): PermissionBookkeeping {
@@ -123,15 +126,18 @@ const haveSameItems = (before: readonly unknown[], next: readonly unknown[]) =>
   before.length === next.length && before.every((item, index) => item === next[index])
 
 export interface AttributedPermissions {
-  /** Rows of their own that belong to the subtree. */
+  /** The subtree's requests that have rows of their own. */
   attributed: readonly PermissionRequestEntry[]
-  /** How many wait for an answer elsewhere in the session. */
+  /** How many requests wait in other parts of the session. */
   pendingOutside: number
-  /** Request ids of all that belong to the subtree. */
+  /** The ids of all requests of the subtree. */
   inside: ReadonlySet<string>
 }
 
-/** Divides what waits for an answer into what the subagent behind `rootToolCallId` and its own subagents ask, and the rest. */
+/**
+ * Separates the waiting requests of one subagent, with its own subagents, from the others. `rootToolCallId` is the tool
+ * call that started it.
+ */
 export function attributePendingPermissions(
   entries: readonly TranscriptEntry[],
   { supersededPermissionIds, subagentPermissionsByParent }: PermissionBookkeeping,

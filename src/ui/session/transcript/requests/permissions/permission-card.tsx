@@ -19,12 +19,12 @@ import { askedCallOf, describeCall, PermissionSubject } from './permission-subje
 
 interface PermissionCardProps {
   request: PermissionRequestEntry
-  /** The call that waits, where the transcript has it. */
+  /** The waiting tool call, if the transcript has it. */
   call?: ToolCallEntry | undefined
   className?: string
 }
 
-/** Asks a person what an agent may do, and later tells in one line what they decided. */
+/** Asks the person what an agent may do. Afterwards it shows their decision in one line. */
 export function PermissionCard({ request, call, className }: PermissionCardProps) {
   const t = useTranslation()
   const asked = askedCallOf(request, call)
@@ -33,7 +33,10 @@ export function PermissionCard({ request, call, className }: PermissionCardProps
   const artifact = call?.artifact && artifactApprovalCard(t, call.artifact.input)
   const description = artifact ? artifact.main : describeCall(asked)
 
-  /** With the agent's own words for what was chosen: they may say more than yes or no. */
+  /**
+   * The line with the decision. It contains the agent's own text of the chosen answer, which may say more than yes or
+   * no.
+   */
   const outcome = (text: string) => (
     <p className={styles.outcome}>
       <ToolIcon kind={asked.kind} className={styles.icon} />

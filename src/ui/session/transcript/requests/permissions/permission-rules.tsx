@@ -5,11 +5,11 @@ import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import styles from './permission-rules.module.css'
 
-/** What an agent may do without asking: all uses of a tool, or those that the content describes. */
+/** What an agent may do without asking: use a tool in any way, or only as `ruleContent` describes. */
 type PermissionRule = NonNullable<PermissionSuggestion['rules']>[number]
 
 export interface RuledOption {
-  /** Names the rules that "always" adds. */
+  /** The rules that the answer "always" adds. */
   rules?: readonly PermissionRule[]
 }
 
@@ -33,7 +33,7 @@ interface PermissionRuleListProps {
   suggestions?: readonly PermissionSuggestion[]
 }
 
-/** What the agent wouldn't ask for any more. */
+/** Lists what the agent would no longer ask for. */
 export function PermissionRuleList({ options, suggestions = [] }: PermissionRuleListProps) {
   const t = useTranslation()
   const suggested = suggestions.flatMap((each) =>

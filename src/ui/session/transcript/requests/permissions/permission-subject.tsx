@@ -14,18 +14,21 @@ import { listChanges, namesFile } from '../tools/diff/file-change.ts'
 import { FileDiff } from '../tools/diff/file-diff.tsx'
 import styles from './permission-subject.module.css'
 
-/** What a request is about. */
+/** The tool call that a permission request is about. */
 export interface AskedCall {
   toolCallId: string
   title: string
   kind: ToolKind | undefined
-  /** Why the agent does it. */
+  /** The agent's reason for the call. */
   purpose?: string | undefined
   input: unknown
   content: readonly ToolCallContent[]
 }
 
-/** The agent tells what it asks for with the request, with the call before it, or with both. */
+/**
+ * Joins what the agent has told with the request and with the tool call before it: some agents describe the call in
+ * only one of them.
+ */
 export function askedCallOf({ toolCall }: PermissionRequestEntry, call: ToolCallEntry | undefined): AskedCall {
   const kind = toolCall.kind ?? call?.kind
   return {
@@ -38,13 +41,15 @@ export function askedCallOf({ toolCall }: PermissionRequestEntry, call: ToolCall
   }
 }
 
-/** The sentence that the agent has for it, when that says more than what stands below it. */
+/** The agent's own sentence for the call, when it says more than the details below it. */
 export function describeCall({ title, purpose, input, content }: AskedCall): string | undefined {
   const isChange = content.some((entry) => entry.type === 'diff' && namesFile(title, entry.path))
   return isCommandTitle(title, input) || isChange ? purpose : title
 }
 
-/** All that the agent is going to do if it is allowed to, so that nobody has to look elsewhere before they answer. */
+/**
+ * Shows everything that the agent will do if it is allowed to, so that nobody has to look elsewhere before they answer.
+ */
 export function PermissionSubject({ call, sessionId }: { call: AskedCall; sessionId: string }) {
   const t = useTranslation()
   const shortPath = useShortPath(sessionId)

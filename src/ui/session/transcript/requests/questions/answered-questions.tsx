@@ -11,11 +11,11 @@ import { QuestionForm } from './question-form.tsx'
 
 interface QuestionListProps {
   questions: readonly ElicitationQuestion[]
-  /** Missing where the answers are still to come. */
+  /** Missing while there is no answer. */
   answers?: Record<string, unknown> | undefined
 }
 
-/** Questions that were put to the person, with what they answered. */
+/** Shows an agent's questions with the person's answers. */
 export const AnsweredQuestions = ({ answers = {}, ...props }: QuestionListProps) => (
   <QuestionList {...props} answers={answers} />
 )
@@ -47,11 +47,11 @@ const printAnswer = (answer: unknown) =>
 interface RestoredQuestionProps {
   questions: readonly ElicitationQuestion[]
   draftKey: string
-  /** Puts the answer where prompts are written; false when that wasn't possible. */
+  /** Writes the answer into the composer; answers false when that wasn't possible. */
   onDraftAnswer: (text: string) => boolean | Promise<boolean>
 }
 
-/** Questions to which nobody listens any more. They can still be answered with the next prompt. */
+/** Shows questions whose agent is gone. They can still be answered with the next prompt. */
 export function RestoredQuestion({ questions, draftKey, onDraftAnswer }: RestoredQuestionProps) {
   const t = useTranslation()
   const [isOpen, setOpen] = useState(false)
@@ -95,7 +95,7 @@ interface EmptyQuestionFormProps {
   onDecline?: (() => void) | undefined
 }
 
-/** The agent asks for nothing but a yes. */
+/** Shown when the agent asks only for a confirmation. */
 export function EmptyQuestionForm({ onSubmit, isPending = false, onDecline }: EmptyQuestionFormProps) {
   const t = useTranslation()
   return (

@@ -4,16 +4,16 @@ import type { QuestionAnswers } from '#contract/requests/signatures.ts'
 import { addToDraft } from '#ui/session/composer/drafts/session-drafts.ts'
 import type { ElicitationQuestion } from '#ui/session/transcript/stream/entries.ts'
 
-/** What a person has put into one question so far. */
+/** A person's unsent answer to one question. */
 export interface DraftAnswer {
-  /** Values of the chosen options. */
+  /** The values of the chosen options. */
   picked: readonly string[]
-  /** Their own words. They count when `usesOther`, and stay there when an option is chosen instead. */
+  /** The person's own text. It counts only while `usesOther` is set, and is kept when they choose an option instead. */
   other: string
   usesOther: boolean
 }
 
-/** By the question's text. */
+/** The unsent answers, by the question's text. */
 export type QuestionDraft = Readonly<Record<string, DraftAnswer>>
 
 const nothingYet: DraftAnswer = { picked: [], other: '', usesOther: false }
@@ -21,7 +21,7 @@ const nothingYet: DraftAnswer = { picked: [], other: '', usesOther: false }
 export const draftOf = (draft: QuestionDraft, { question }: ElicitationQuestion): DraftAnswer =>
   (Object.hasOwn(draft, question) && draft[question]) || nothingYet
 
-/** Agents take words of one's own beside their options, but not in place of a plain yes or no. */
+/** Whether a question takes a text besides its options. A plain yes-or-no question doesn't. */
 export const takesOther = ({ options }: ElicitationQuestion): boolean =>
   options.length === 0 || options.some(({ value }) => value !== 'true' && value !== 'false')
 
@@ -35,7 +35,7 @@ export function writeOther({ multiSelect }: ElicitationQuestion, answer: DraftAn
   return { other, usesOther: true, picked: multiSelect ? answer.picked : [] }
 }
 
-/** Nothing for a question without an answer. */
+/** The answer to send; undefined for an unanswered question. */
 function answerOf(question: ElicitationQuestion, draft: QuestionDraft): string | string[] | undefined {
   const { picked, other, usesOther } = draftOf(draft, question)
   const { options, multiSelect } = question
@@ -45,7 +45,7 @@ function answerOf(question: ElicitationQuestion, draft: QuestionDraft): string |
   return multiSelect && answers.length > 0 ? answers : answers[0]
 }
 
-/** The words that the person chose, unless two options have the same. */
+/** The label of the chosen option. When two options have the same, it is the option's value. */
 function answerText(
   { label, value }: { label: string; value: string },
   options: ElicitationQuestion['options'],
@@ -56,7 +56,10 @@ function answerText(
 export const isAnswered = (question: ElicitationQuestion, draft: QuestionDraft): boolean =>
   answerOf(question, draft) !== undefined && !isMisfit(question, draft)
 
-/** Words where the agent asks for a number, or an answer beyond its limits. With one, it would get no answer at all. */
+/**
+ * Whether the answer breaks the agent's limits, such as a text for a number. With one such answer, the agent would
+ * reject all of them.
+ */
 export function isMisfit(question: ElicitationQuestion, draft: QuestionDraft): boolean {
   const answer = answerOf(question, draft)
   if (answer === undefined) return false
@@ -70,20 +73,20 @@ export function answersOf(questions: readonly ElicitationQuestion[], draft: Ques
   return Object.fromEntries(answers.filter((entry): entry is [string, string | string[]] => entry[1] !== undefined))
 }
 
-/** For a prompt: each question as a quotation, with its answer behind it. Empty without any answer. */
+/** Writes the answers as a prompt: each question as a quote, followed by its answer. Empty without any answer. */
 export function answersAsText(answers: QuestionAnswers): string {
   return Object.entries(answers)
     .map(([question, answer]) => `${question.replace(/^/gm, '> ')}\n\n${[answer].flat().join(', ')}`)
     .join('\n\n')
 }
 
-/** What the person wrote of their own so far. */
+/** The texts that the person has typed so far. */
 export const ownWords = (draft: QuestionDraft): string =>
   Object.values(draft)
     .flatMap(({ other, usesOther }) => (usesOther && other.trim()) || [])
     .join('\n\n')
 
-/** For a prompt: what the person wrote of their own while another answer reached the agent. */
+/** The person's typed texts that the sent answers lack, written as a prompt. */
 function unsentWords(draft: QuestionDraft, answers: Record<string, unknown> = {}): string {
   const words = Object.entries(draft).flatMap(([question, { other, usesOther }]): [string, string][] => {
     const isSent = [answers[question]].flat().includes(other.trim())
@@ -93,8 +96,8 @@ function unsentWords(draft: QuestionDraft, answers: Record<string, unknown> = {}
 }
 
 /**
- * Rows leave the page when they are scrolled away, and pages are loaded anew or closed: what was filled in is there again.
- * The session's storage keeps the words of this window apart from another one's, and the other storage outlives it.
+ * Stores unsent answers, because rows leave the page when they are scrolled away, and pages are reloaded or closed. The
+ * session storage keeps those of each window apart, and the local storage outlives the window.
  */
 export const storedDrafts = {
   read(key: string): QuestionDraft {
@@ -108,7 +111,7 @@ export const storedDrafts = {
   clear: (key: string) => storages().forEach((storage) => storage.removeItem(storageKey(key))),
 }
 
-/** Another answer has reached the agent, or nobody waits for one: what was written meanwhile goes on as a prompt. */
+/** Moves typed texts into the composer when the question was answered elsewhere, or its agent is gone. */
 export function moveWordsToComposer(
   sessionId: string,
   key: string,

@@ -3,7 +3,7 @@ import type { ElicitationQuestion, ElicitationRequestEntry } from '#ui/session/t
 import { AnsweredQuestions, EmptyQuestionForm, RestoredQuestion } from './answered-questions.tsx'
 import { QuestionForm, type QuestionFormProps } from './question-form.tsx'
 
-/** `restored`: the agent that asked is gone. `record`: the question was decided. */
+/** `restored`: the agent that asked is gone. `record`: the question was answered or dropped. */
 export type QuestionResolution = { mode: 'restored' | 'record'; answers?: Record<string, unknown> } | null
 
 export function questionResolutionOf({ resolved, outcome, answers }: ElicitationRequestEntry): QuestionResolution {
@@ -22,7 +22,7 @@ interface QuestionEntryBodyProps extends Pick<
   onSubmit: (answers: QuestionAnswers) => void
 }
 
-/** What an agent asks, in the form that fits the question's state. */
+/** Shows an agent's questions as a form, as a record, or as questions for the next prompt. */
 export function QuestionEntryBody({
   questions,
   draftKey,

@@ -85,7 +85,7 @@ export function QuestionField({ question, answer, isDisabled, onChange }: Questi
   )
 }
 
-/** Enter that ends the composition of a character sends nothing. */
+/** Submits with Enter, except when that key ends the composition of a character. */
 function submitOnEnter(event: KeyboardEvent<HTMLTextAreaElement>): void {
   if (event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing) return
   event.preventDefault()

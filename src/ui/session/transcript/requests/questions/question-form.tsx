@@ -24,24 +24,24 @@ import { useExpiryCountdown } from './use-expiry-countdown.ts'
 
 export interface QuestionFormProps {
   questions: readonly ElicitationQuestion[]
-  /** Under which the page keeps what was filled in. */
+  /** The key under which the page stores the unsent answers. */
   draftKey: string
   onSubmit: (answers: QuestionAnswers) => void
-  /** The answer is on its way. */
+  /** An answer is being sent. */
   isPending?: boolean
   error?: string | undefined
-  /** To talk about the questions instead. */
+  /** Takes the questions into the composer, to discuss them instead. */
   onChat: (() => void) | undefined
   onDecline?: (() => void) | undefined
-  /** ISO time. */
+  /** When the questions expire, as an ISO 8601 time. */
   expiresAt?: string | undefined
   showRule?: boolean
-  /** The person has asked for the form just now. */
+  /** Take the focus, because the person has just opened the form. */
   autoFocus?: boolean
   submitLabel?: string
 }
 
-/** The questions of an agent, one at a time. The numbers pick options, and Enter goes on. */
+/** Asks an agent's questions one at a time. The number keys pick options, and Enter continues. */
 export function QuestionForm({
   questions,
   draftKey,

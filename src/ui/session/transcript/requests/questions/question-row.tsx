@@ -12,7 +12,7 @@ import { moveWordsToComposer, ownWords, storedDrafts } from './question-draft.ts
 import { QuestionEntryBody, questionResolutionOf } from './question-entry-body.tsx'
 import styles from './question-row.module.css'
 
-/** Questions of an agent that waits for the answer, or has had it. */
+/** The row of an agent's questions, whether they wait for an answer or have one. */
 export function QuestionRow({ entry }: RowProps<'elicitation_request'>) {
   const { sessionId, requestId, message, questions, resolved, outcome, answers } = entry
   const { mutateAsync, isPending, isSuccess } = useAnswerRequest(sessionId, requestId)
@@ -30,7 +30,7 @@ export function QuestionRow({ entry }: RowProps<'elicitation_request'>) {
     // Unless this window was open, and has heard of it.
     if (isDecidedElsewhere) moveWordsToComposer(sessionId, requestId, answers)
   }, [isDecidedElsewhere, sessionId, requestId, answers])
-  /** The agent hears nothing else while it waits for its answer. */
+  /** Declines the question before it is discussed, because the agent reads no prompt while it waits for the answer. */
   function discuss(write: NonNullable<typeof onDiscuss>): void {
     write(questions.map(({ question }) => question).join('\n'), ownWords(storedDrafts.read(requestId)))
     decline()

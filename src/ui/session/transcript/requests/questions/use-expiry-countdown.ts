@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react'
 
 const tickMs = 1000
 
-/** Whole seconds until an ISO time, at least 0; nothing without a time that can be read. */
+/** The whole seconds until an ISO 8601 time, at least 0; undefined without a valid time. */
 export function useExpiryCountdown(expiresAt: string | undefined): number | undefined {
   const [now, setNow] = useState(Date.now)
   const expiry = expiresAt === undefined ? NaN : Date.parse(expiresAt)

@@ -15,11 +15,11 @@ import {
 interface AgentRepliesProps {
   taskId: string
   sessionId: string
-  /** The view is the one that the person works in. */
+  /** The person works in this view. */
   active: boolean
 }
 
-/** What the agent has answered to the person's comments, and they haven't read yet. */
+/** Lists the agent's unread replies to the person's comments. */
 export function AgentReplies({ taskId, sessionId, active }: AgentRepliesProps) {
   const t = useTranslation()
   const { rows } = useReviewReplyChips(taskId, sessionId)
@@ -38,7 +38,7 @@ export function AgentReplies({ taskId, sessionId, active }: AgentRepliesProps) {
   )
 }
 
-/** Leads to the comment, where something shows comments. */
+/** Names the comment's file, as a link where some view shows comments. */
 function ReplyPlace({ taskId, row }: { taskId: string; row: AgentReplyRow }) {
   const t = useTranslation()
   const places = use(ReviewPlacesContext)

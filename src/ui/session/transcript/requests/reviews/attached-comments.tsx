@@ -11,7 +11,7 @@ import { useShortPath } from '../session-record.ts'
 import styles from './attached-comments.module.css'
 import { useNoteLabels } from './use-note-labels.ts'
 
-/** The comments that go with the session's next prompt. */
+/** Lists the comments that are sent with the session's next prompt. */
 export function AttachedComments({ sessionId, comments }: { sessionId: string; comments: readonly ReviewItem[] }) {
   const t = useTranslation()
   const shortPath = useShortPath(sessionId)
@@ -46,7 +46,10 @@ export function AttachedComments({ sessionId, comments }: { sessionId: string; c
   )
 }
 
-/** Another repository of the task may have a file of that name, too. Nothing where the task has only one. */
+/**
+ * Answers a comment's repository, because files of the same name may be in several. Undefined when the task has only
+ * one.
+ */
 function useRepoNames(taskId: string | undefined): (comment: ReviewItem) => string | undefined {
   const { data: resources } = useTaskResources(taskId)
   const worktrees = resources?.filter((resource) => resource.kind === 'worktree') ?? []

@@ -5,12 +5,15 @@ import { agentsQuery } from '#ui/foundation/cache/agents-query.ts'
 import { useSessionStream } from '#ui/session/transcript/stream/use-session-transcript.ts'
 import { useSessionFacts } from '../session-record.ts'
 
-/** `none`: the agent's plans can be read, and that is all. */
+/** `none`: the person can read the agent's plans, but not answer them. */
 export type PlanReviewLevel = 'none' | 'review'
 
 const agentOf = ({ adapterId, strategy }: SessionRecord) => ({ adapterId, strategy })
 
-/** What the session's agent says of its plans; nothing where it runs in a terminal and shows them itself. */
+/**
+ * What the session's agent reports about reviewing plans; undefined for one in a terminal, which shows its plans
+ * itself.
+ */
 export function usePlanReviewSupport(sessionId: string): unknown {
   const session = useSessionFacts(sessionId, agentOf)
   const { data: adapters } = useQuery(agentsQuery(useBackendClient()))

@@ -3,7 +3,7 @@ import type { SessionRecord } from '#common/session/record.ts'
 import type { SessionState } from '#common/session/state.ts'
 import { isPlaceholderId } from '#ui/work/git/comment-home.ts'
 
-/** A session that quotes and comments can go to. */
+/** A session that can get quotes and comments. */
 export interface QuoteTargetOption {
   id: string
   /** Empty for a session without a task. */
@@ -14,15 +14,18 @@ export interface QuoteTargetOption {
   mode: 'chat' | 'terminal'
   worktreeId: string
   worktreePath: string
-  /** It would take a prompt now. */
+  /** The session takes prompts now. */
   live: boolean
-  /** A turn is under way, and nothing is asked of the person. */
+  /** A turn is running, and no request waits for the person. */
   working: boolean
   lastActiveMinute: number
   createdAt: string
 }
 
-/** Picked by the person, the one that the quote comes from, the one on screen, or the best of its worktree or task. */
+/**
+ * Why the session was chosen: the person picked it, the quote comes from it, it is on screen, or it is the best one of
+ * the worktree or task.
+ */
 export type QuoteTargetVia = 'chosen' | 'origin' | 'shown' | 'worktree' | 'task'
 
 export type QuoteTarget =
@@ -30,7 +33,7 @@ export type QuoteTarget =
   /** The task's sessions are still being read. */
   | { kind: 'finding' }
   | { kind: 'session'; option: QuoteTargetOption; via: QuoteTargetVia }
-  /** None is live: one can be started. */
+  /** No session takes prompts, but one can be started. */
   | { kind: 'start'; taskId: string }
 
 const liveStates: ReadonlySet<SessionState> = new Set([
@@ -42,7 +45,7 @@ const liveStates: ReadonlySet<SessionState> = new Set([
   'waiting',
 ])
 
-/** Nothing for conversations that Orvane only watches. */
+/** Undefined for conversations that Orvane only watches. */
 export function quoteTargetOption(
   session: SessionRecord,
   adapters: readonly AgentListEntry[],
@@ -74,10 +77,10 @@ export function quoteTargetOption(
 export interface QuoteTargetQuestion {
   taskId: string
   worktreeId: string
-  /** Missing while they are being read. */
+  /** The task's sessions; missing while they are being read. */
   options: readonly QuoteTargetOption[] | undefined
   originSessionId?: string | undefined
-  /** The session on screen. */
+  /** The session that is on screen. */
   shown?: QuoteTargetOption | undefined
   chosenSessionId?: string | undefined
 }
@@ -105,6 +108,9 @@ export function chooseQuoteTarget(question: QuoteTargetQuestion): QuoteTarget {
   return { kind: 'session', option: best, via: here ? 'worktree' : 'task' }
 }
 
-/** Whoever was at work last; minutes, so that two sessions at work don't change places all the time. */
+/**
+ * Sorts the last active session first. Times are compared by the minute, so that two active sessions don't keep
+ * changing places.
+ */
 const byActivity = (one: QuoteTargetOption, other: QuoteTargetOption) =>
   other.lastActiveMinute - one.lastActiveMinute || other.createdAt.localeCompare(one.createdAt)

@@ -8,11 +8,11 @@ import { announceText } from '#ui/components/primitives/announce-text.ts'
 import { reviewItemsQuery } from './review-items.ts'
 import { useNoteLabels } from './use-note-labels.ts'
 
-/** A comment of the person that the agent has answered, and whose answer they haven't read. */
+/** A comment with an unread reply of the agent. */
 export interface AgentReplyRow {
   itemId: string
   path: string
-  /** How the person knows the file or the note. */
+  /** The name of the file or note for the person. */
   file: string
   note: ReviewItem['note'] | undefined
   startLine: number
@@ -27,7 +27,7 @@ const excerptLength = 140
 
 const fileNameOf = ({ path }: ReviewItem) => baseName(path)
 
-/** The comment with the newest answer first. */
+/** The comments with unread replies, the newest reply first. */
 export function agentReplyRows(
   items: readonly ReviewItem[],
   sessionId: string,
@@ -69,7 +69,7 @@ function excerptOf(body: string): string {
 const noItems: readonly ReviewItem[] = []
 const none: { rows: AgentReplyRow[]; count: number } = { rows: [], count: 0 }
 
-/** `count`: the comments that have gone to the session. */
+/** `count` is how many comments the session has got. */
 export function useReviewReplyChips(taskId: string, sessionId: string) {
   const { data: items = noItems } = useQuery(reviewItemsQuery(useBackendClient(), taskId))
   const noteLabelOf = useNoteLabels(items)
@@ -82,15 +82,15 @@ export function useReviewReplyChips(taskId: string, sessionId: string) {
   }, [items, sessionId, noteLabelOf])
 }
 
-/** The places of the application that show comments. */
+/** Opens the views that show comments. */
 export interface ReviewPlaces {
-  /** Shows a comment among the task's changes that are not committed. False when no window could. */
+  /** Shows a comment in the task's uncommitted changes; answers false when no window could. */
   revealInChanges(place: { taskId: string; homeKey: string; itemId: string }): Promise<boolean>
   openTaskPage: (taskId: string) => void
   openNote(place: { taskId: string; noteId: string; commentId: string }): void
 }
 
-/** Null in pages without such places. */
+/** Null in pages from which no such view can be opened. */
 export const ReviewPlacesContext = createContext<ReviewPlaces | null>(null)
 
 export function useOpenReviewComment(taskId: string): { open: (row: AgentReplyRow) => Promise<void> } {
@@ -103,11 +103,11 @@ export function useOpenReviewComment(taskId: string): { open: (row: AgentReplyRo
   }
 }
 
-/** Says it when the agent has answered another comment. */
+/** Announces each new reply of the agent to screen reader users. */
 export function useAnnounceNewReviewChips(taskId: string, rows: readonly AgentReplyRow[], enabled: boolean): void {
   const t = useTranslation()
   const { dataUpdatedAt: version } = useQuery(reviewItemsQuery(useBackendClient(), taskId))
-  /** Missing until the comments were read: what was there before is no news. */
+  /** How many replies there were when the comments were first read: those aren't announced. */
   const baseline = useRef<number>(undefined)
   useEffect(() => {
     if (version === 0) return

@@ -2,7 +2,7 @@ import type { ReviewItem } from '#common/reviews/review-item.ts'
 import { mergeTexts } from '#ui/foundation/drafts/merge-texts.ts'
 import { quoteHeaderLine, quoteLineLimit } from '#common/reviews/quote-header.ts'
 
-/** What the agent gets: the person's words, and the comments that go with them. */
+/** Joins the person's text and their comments to the prompt that the agent gets. */
 export function buildReviewPrompt(text: string, comments: readonly ReviewItem[], root: string | undefined) {
   // A prompt that was taken back has its comments in its text already.
   const missing = comments.filter(
@@ -14,7 +14,7 @@ export function buildReviewPrompt(text: string, comments: readonly ReviewItem[],
   }
 }
 
-/** For a prompt whose comments stand beside it again, or have gone with another one. */
+/** Removes comments from a prompt, when they are listed beside it again or were sent with another one. */
 export function withoutComments(prompt: string, comments: readonly ReviewItem[], root: string | undefined): string {
   return comments.reduce((text, comment) => {
     const found = findSection(text, comment, root)
@@ -23,7 +23,7 @@ export function withoutComments(prompt: string, comments: readonly ReviewItem[],
   }, prompt)
 }
 
-/** Its lines may stand elsewhere since, or in a file of another name. */
+/** Finds a comment's section in a prompt. Its lines may have moved since, or its file may have been renamed. */
 function findSection(text: string, comment: ReviewItem, root: string | undefined) {
   const unnumbered = sectionOf({ ...comment, startLine: Infinity, endLine: Infinity }, root)
   const [header = '', ...lines] = unnumbered.split('\n').map((line) => RegExp.escape(line))

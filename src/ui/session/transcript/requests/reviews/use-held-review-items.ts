@@ -15,8 +15,8 @@ export const releaseIds = (held: Ids, ids: readonly string[]): Ids =>
 export type HeldReviewItems = ReturnType<typeof useHeldReviewItems>
 
 /**
- * The comments that go with the session's next prompt. Those that are on their way with one are held: the composer
- * doesn't show them, and has them back when the prompt fails.
+ * The comments for the session's next prompt. Comments that are being sent are held: the composer hides them, and shows
+ * them again when the send fails.
  */
 export function useHeldReviewItems(taskId: string, sessionId: string) {
   const { data } = useQuery(reviewItemsQuery(useBackendClient(), taskId))
@@ -29,7 +29,7 @@ export function useHeldReviewItems(taskId: string, sessionId: string) {
   const items = useMemo(() => attached.filter(({ id, sending }) => !held.has(id) && !sending), [attached, held])
   const hold = useCallback((ids: readonly string[]) => setHeld((before) => holdIds(before, ids)), [])
   const release = useCallback((ids: readonly string[]) => setHeld((before) => releaseIds(before, ids)), [])
-  /** Those that the composer shows again once these prompts are taken back. */
+  /** The comments that were sent with these prompts. */
   const listSentWith = useCallback(
     (promptIds: readonly string[]) =>
       (data ?? []).filter(({ resolvedAt, sends }) => {

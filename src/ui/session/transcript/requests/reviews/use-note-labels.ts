@@ -3,7 +3,10 @@ import type { ReviewItem } from '#common/reviews/review-item.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useNoteTitles } from '#ui/session/cards/use-note-titles.ts'
 
-/** The path of a comment on a note is an id, so people know it by the note's title. Nothing for comments on files. */
+/**
+ * Answers the title of the note that a comment is about, because its path is only an id. Undefined for comments on
+ * files.
+ */
 export function useNoteLabels(items: readonly ReviewItem[]): (item: ReviewItem) => string | undefined {
   const t = useTranslation()
   const noteIds = useMemo(() => [...new Set(items.flatMap(({ note }) => note?.noteId ?? []))], [items])

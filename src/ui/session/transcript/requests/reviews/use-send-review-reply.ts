@@ -10,7 +10,7 @@ import { reviewItemsQuery } from './review-items.ts'
 
 export type SendReviewReply = (reply: Omit<ReviewReplyInput, 'promptId'>) => Promise<boolean>
 
-/** Answers whether the reply was sent. When it wasn't, the person knows. */
+/** Sends a reply. Answers false when that failed, which the person was told. */
 export function useSendReviewReply(): SendReviewReply {
   const client = useBackendClient()
   const queryClient = useQueryClient()

@@ -3,11 +3,11 @@ import { commandOf, isCommandTitle, purposeOf } from './call-input.ts'
 
 export interface CallHeadline {
   title: string
-  /** What the title leaves out: the command, or the reason for it. */
+  /** What the title leaves out: the command, or its purpose. */
   detail?: string
 }
 
-/** One line for a tool call. Paths begin in the session's folder. */
+/** The line that describes a tool call. Paths are relative to the session's folder. */
 export function headlineOf(
   { title, rawInput }: Pick<ToolCallEntry, 'title' | 'rawInput'>,
   folder?: string,
@@ -18,8 +18,8 @@ export function headlineOf(
 }
 
 /**
- * Where "Open" leads to: the one place that a call names, or the first of several in one file. What agents write down in
- * their transcripts often begins in the session's folder.
+ * The file that "Open" opens: the only one that a call names, or the first place when all are in one file. Agents often
+ * name paths relative to the session's folder.
  */
 export function openTargetOf(
   { locations }: Pick<ToolCallEntry, 'locations'>,

@@ -1,6 +1,6 @@
 import { isRecord, recordOf, textOf } from '#common/json/read.ts'
 
-/** What a tool call is given to run, as one would type it. Some agents give a command as its words. */
+/** The command of a tool call as one would type it. Some agents send it as a list of words. */
 export function commandOf(input: unknown): string | undefined {
   const record = recordOf(input)
   const command = record?.command ?? record?.cmd
@@ -10,16 +10,16 @@ export function commandOf(input: unknown): string | undefined {
 
 const quoteWord = (word: string) => (/^[\w@%+=:,./-]+$/.test(word) ? word : `'${word.replaceAll("'", `'\\''`)}'`)
 
-/** Some agents title a call with nothing but its command. */
+/** Whether a call's title only repeats its command. */
 export const isCommandTitle = (title: string, input: unknown): boolean =>
   title.replaceAll('`', '').trim() === commandOf(input)?.trim()
 
-/** Why the agent does it, in its own words. */
+/** The agent's reason for a call. */
 export const purposeOf = (input: unknown): string | undefined => textOf(recordOf(input)?.description)
 
 const commandMembers = new Set(['command', 'cmd', 'description'])
 
-/** What the input holds beside the command and its purpose, each as one text. */
+/** The input's other values as text, without the command and its purpose. */
 export function otherInputOf(input: unknown): { name: string; value: string }[] {
   if (input === undefined || input === null || input === '') return []
   if (!isRecord(input)) return [{ name: '', value: printValue(input) }]

@@ -3,11 +3,11 @@ import { printTerminalText } from '#common/text/terminal-escapes.ts'
 import type { ContentBlock } from '#common/session/acp.ts'
 import type { ToolCallEntry } from '#ui/session/transcript/stream/entries.ts'
 
-/** What a tool call has answered, beside changes of files and terminals. */
+/** The content of a tool call's answer, without diffs and terminals. */
 export const outputBlocksOf = ({ content = [] }: Pick<ToolCallEntry, 'content'>): ContentBlock[] =>
   content.flatMap((entry) => (entry.type === 'content' ? [entry.content] : []))
 
-/** The same as text for people. */
+/** The text of a tool call's answer. */
 export function outputOf(call: ToolCallEntry): string {
   const { terminalOutput, rawOutput } = call
   if (terminalOutput) return printTerminalText(terminalOutput)
@@ -23,12 +23,12 @@ function textOfRawOutput(output: unknown): string {
   return output === undefined || output === null ? '' : (JSON.stringify(output, undefined, 2) ?? '')
 }
 
-/** Agents put what a tool has printed into a block of code. */
+/** Removes the code fence that agents put around the output of a tool. */
 function withoutFence(text: string): string {
   return /^\s*(`{3,})[^\n`]*\n([^]*?)\n?\1\s*$/.exec(text)?.[2] ?? text
 }
 
-/** The first or the last lines of a long text. */
+/** Cuts a long text to its first or last lines. */
 export function cutLines(text: string, maxLines: number, keep: 'start' | 'end'): { shown: string; hidden: number } {
   const lines = text.split('\n')
   const hidden = Math.max(0, lines.length - maxLines)

@@ -7,7 +7,7 @@ import { ToolCallRow } from './tool-call-row.tsx'
 
 interface ClusterCallListProps {
   calls: readonly ToolCallEntry[]
-  /** Ids of the calls to be seen. The others keep their state meanwhile. */
+  /** The ids of the visible calls. The others stay mounted, so that they keep their state. */
   shown: ReadonlySet<string>
   /** Whether the rows around it have a frame. */
   framed: boolean
@@ -15,7 +15,7 @@ interface ClusterCallListProps {
   quoteDisabled?: boolean
 }
 
-/** The calls of an open cluster. Each can be quoted by itself. */
+/** The tool calls of an open cluster. Each can be quoted. */
 export const ClusterCallList = ({ calls, shown, framed, onQuote, quoteDisabled = false }: ClusterCallListProps) => (
   <div className={mergeClassNames(styles.calls, !framed && styles.aligned)}>
     {calls.map((call) => (

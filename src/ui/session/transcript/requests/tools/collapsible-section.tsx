@@ -13,7 +13,7 @@ interface CollapsibleSectionProps {
   defaultOpen?: boolean
   /** Opens the section when it turns true; it stays open when it turns false. */
   forceOpen?: boolean
-  /** By which the search finds it. */
+  /** The id by which the search finds the section. */
   segmentId?: string
   children: ReactNode
 }

@@ -5,18 +5,18 @@ import { useHiddenTarget } from '#ui/session/transcript/rows/section-open-state.
 import { cutLines } from './call-output.ts'
 import styles from './output-text.module.css'
 
-/** Lines that are drawn at first. */
+/** How many lines are drawn before the output is unfolded. */
 const firstLines = 500
 
 interface OutputTextProps {
   text: string
-  /** What matters in the output of a command stands mostly at its end. */
+  /** Whether the first or the last lines are shown: the end of a command's output mostly matters more. */
   keep: 'start' | 'end'
-  /** The section that it stands in: what is looked for in there unfolds it. */
+  /** The id of the section around the output. A match of the search in there unfolds the output. */
   sectionId: string
 }
 
-/** What a tool has printed. A reader at its end stays there while more arrives. */
+/** Shows the output of a tool. Who has scrolled to its end stays there while more arrives. */
 export function OutputText({ text, keep, sectionId }: OutputTextProps) {
   const t = useTranslation()
   const [isWhole, setWhole] = useState(false)

@@ -17,7 +17,7 @@ import { ApprovalActionRow } from '../permissions/approval-action-row.tsx'
 import { outputOf } from './call-output.ts'
 import styles from './plan-tool-call-row.module.css'
 
-/** The plan that an agent proposes. While the agent waits for an answer to it, the answers stand below. */
+/** The row of a plan that an agent proposes. While the agent waits for an answer, the row offers the answers. */
 export function PlanToolCallRow({ call }: { call: ToolCallEntry }) {
   const t = useTranslation()
   const offer = use(PlanOfferContext)
@@ -47,7 +47,10 @@ export function PlanToolCallRow({ call }: { call: ToolCallEntry }) {
   )
 }
 
-/** Most agents ask for a permission to go on, which has a row of its own. The others wait at the plan itself. */
+/**
+ * The answers for agents that wait for a review of the plan itself. Most ask for a permission instead, which has a row
+ * of its own.
+ */
 function PlanReviewActions({ call: { sessionId, toolCallId } }: { call: ToolCallEntry }) {
   const { data: requestId } = useSessionStream(sessionId, (stream) => findHeldReview(stream, toolCallId), {
     enabled: false,

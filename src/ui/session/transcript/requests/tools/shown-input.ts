@@ -2,10 +2,10 @@ import { isRecord } from '#common/json/read.ts'
 import type { ToolCallEntry } from '#ui/session/transcript/stream/entries.ts'
 import { commandOf } from './call-input.ts'
 
-/** Longer titles may be cut off. */
+/** Longer titles may be cut off on screen, so their text is shown again below. */
 const maxTitleLength = 60
 
-/** The input of a call without what the line above it says already. */
+/** A tool call's input without what its title says already. */
 export function inputToShow({ title, rawInput }: Pick<ToolCallEntry, 'title' | 'rawInput'>): unknown {
   const command = commandOf(rawInput)
   if (!isRecord(rawInput) || command === undefined) return rawInput

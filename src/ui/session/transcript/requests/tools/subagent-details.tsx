@@ -13,11 +13,11 @@ interface SubagentDetailsProps {
   status: SubagentThread['status']
   prompt: string | undefined
   hasSteps: boolean
-  /** The steps. */
+  /** The subagent's steps. */
   children?: ReactNode
 }
 
-/** What a subagent was asked, what it did, and what it answered. */
+/** Shows a subagent's prompt, its steps and its answer. */
 export function SubagentDetails({ call, status, prompt, hasSteps, children }: SubagentDetailsProps) {
   const t = useTranslation()
   const promptId = promptSegment(call.id)

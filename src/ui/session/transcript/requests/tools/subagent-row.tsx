@@ -21,7 +21,7 @@ import styles from './subagent-row.module.css'
 import rowStyles from './tool-call-row.module.css'
 import { ToolTitle } from './tool-title.tsx'
 
-/** A subagent: one line while it works, with its whole conversation behind it. What it asks for is always in sight. */
+/** The row of a subagent: one line, which opens its whole conversation. Its waiting requests are always visible. */
 export function SubagentRow({ call }: { call: ToolCallEntry }) {
   const t = useTranslation()
   const scope = useTranscriptScope()
@@ -77,7 +77,7 @@ export function SubagentRow({ call }: { call: ToolCallEntry }) {
   )
 }
 
-/** Also what the subagents of the subagent ask for. */
+/** The waiting requests of a subagent and of its own subagents. */
 function openRequestsInside(
   scope: TranscriptScope,
   toolCallId: string,

@@ -12,7 +12,7 @@ import { FileDiff } from './diff/file-diff.tsx'
 import { OutputText } from './output-text.tsx'
 import { inputToShow } from './shown-input.ts'
 
-/** What a tool was given and what it answered. For changes of files, the changes say both. */
+/** Shows a tool call's input and output. For changes of files, the diff replaces both. */
 export function ToolCallDetails({ call }: { call: ToolCallEntry }) {
   const t = useTranslation()
   const shortPath = useShortPath(call.sessionId)

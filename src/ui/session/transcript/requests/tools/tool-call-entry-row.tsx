@@ -7,7 +7,7 @@ import { PlanToolCallRow } from './plan-tool-call-row.tsx'
 import { SubagentRow } from './subagent-row.tsx'
 import { ToolCallRow } from './tool-call-row.tsx'
 
-/** A tool call in the form that suits it. As long as it waits for a person, it is a question to them. */
+/** The row of a tool call, in the form for its kind. While the call waits for an answer, the row shows the question. */
 export function ToolCallEntryRow({ entry, nested }: RowProps<'tool_call'>) {
   const { permissions } = useTranscriptScope()
   const request = permissions.pendingByToolCallId.get(entry.toolCallId)

@@ -29,11 +29,11 @@ import { ToolTitle } from './tool-title.tsx'
 
 interface ToolCallRowProps {
   call: ToolCallEntry
-  /** Inside a cluster or a subagent. */
+  /** The row stands inside a cluster or a subagent. */
   nested?: boolean
 }
 
-/** One quiet line for what an agent did; it opens on what the tool was given and what it answered. */
+/** One line for a tool call, which opens its input and output. */
 export function ToolCallRow({ call, nested = false }: ToolCallRowProps) {
   const t = useTranslation()
   const { permissions } = useTranscriptScope()
@@ -126,7 +126,7 @@ const stateTexts: Record<CallState, PlainMessageKey> = {
   interrupted: 'chat.tool.interrupted',
 }
 
-/** What went well needs no words on screen. */
+/** How the call ended. A success is only told to screen readers. */
 function CallOutcome({ call: { exitCode }, state }: { call: ToolCallEntry; state: CallState }): ReactNode {
   const t = useTranslation()
   if (state === 'running' || state === 'completed') {

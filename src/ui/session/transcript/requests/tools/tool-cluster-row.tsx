@@ -19,7 +19,7 @@ import rowStyles from './tool-call-row.module.css'
 import styles from './tool-cluster-row.module.css'
 import { ToolTitle } from './tool-title.tsx'
 
-/** Several steps in one line, and what they wait for below it. */
+/** Shows several tool calls in one line, with their waiting requests below it. */
 export function ToolClusterRow({ entry: { id, calls } }: RowProps<'tool_cluster'>) {
   const t = useTranslation()
   const badgeId = useId()
@@ -79,7 +79,7 @@ const deeds = {
   fetch: 'fetched',
 } as const satisfies Partial<Record<ToolKind, string>>
 
-/** "Read 3 files, ran 2 commands, 1 failed", in the order in which each kind came first. */
+/** Summarizes the calls as "Read 3 files, ran 2 commands, 1 failed", in the order in which the kinds first appear. */
 function summarize(
   t: Translator,
   calls: readonly ToolCallEntry[],

@@ -26,7 +26,7 @@ const icons: Record<ToolKind, IconComponent> = {
   other: Wrench,
 }
 
-/** What a tool does, as a glyph. Agents also send kinds that the protocol doesn't know. */
+/** The icon for a kind of tool. Agents also send kinds that the protocol doesn't define. */
 export function ToolIcon({ kind, className }: { kind: ToolKind | undefined; className?: string | undefined }) {
   const Icon = icons[kind ?? 'other'] ?? Wrench
   return <Icon aria-hidden className={iconClass(undefined, className)} />

@@ -5,14 +5,14 @@ import { iconClass } from '#ui/components/primitives/icons/icon-class.ts'
 import styles from './attachment-chip.module.css'
 import { useAttachmentObjectUrls } from './object-urls.ts'
 
-/** A file beside a prompt, written or sent. */
+/** A file that is or was sent with a prompt. */
 export interface AttachmentData {
   id: string
   name: string
   mimeType: string
-  /** Its bytes, when the page holds them. */
+  /** The file's bytes, if the page has them. */
   blob?: Blob | undefined
-  /** Shows the picture when the page doesn't hold its bytes. */
+  /** The address of the picture, for when the page doesn't have its bytes. */
   url?: string | undefined
 }
 
@@ -67,7 +67,7 @@ export function AttachmentChip({ data, onRemove, className, ...props }: Attachme
 }
 
 interface AttachmentPreviewProps extends ComponentProps<'div'> {
-  /** In pixels, of both sides. */
+  /** The width and height in pixels. */
   size?: number
 }
 

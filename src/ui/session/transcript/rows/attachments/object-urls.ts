@@ -8,7 +8,10 @@ interface HeldFile {
 
 const noUrls: ReadonlyMap<string, string> = new Map()
 
-/** By attachment id: an address for each picture whose bytes the page holds, for as long as it is shown. */
+/**
+ * Object URLs for the pictures whose bytes the page has, by attachment id. They are valid while the component is
+ * mounted.
+ */
 export function useAttachmentObjectUrls(attachments: readonly HeldFile[]): ReadonlyMap<string, string> {
   const [urls, setUrls] = useState(noUrls)
   const held = useRef(new Map<string, { blob: Blob; url: string }>())

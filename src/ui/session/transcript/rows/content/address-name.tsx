@@ -4,7 +4,7 @@ import { searchSkipAttribute } from '#ui/session/transcript/search/walk-text.ts'
 
 const besideTheWords = { [searchSkipAttribute]: '' }
 
-/** Shows a name where the text has an address. Searches and quotes still go by the address, as they do for agents. */
+/** Shows a name instead of an address. Searches and quotes still use the address, as agents do. */
 export const AddressName = ({ address, children }: { address: string; children: ReactNode }) => (
   <>
     <span {...besideTheWords}>{children}</span>

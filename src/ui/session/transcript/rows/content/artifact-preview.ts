@@ -1,10 +1,16 @@
 import { artifactPreviewHost, servedOrigin } from '#contract/desktop-channels/host-bridge.ts'
 import type { HostBridge } from '#ui/foundation/host-bridge.ts'
 
-/** Served by the desktop shell alone, so that what an agent made never runs on the origin of the pages. */
+/**
+ * The origin from which agents' pages are served, so that their scripts never run on the application's own. Only the
+ * desktop serves it.
+ */
 const desktopOrigin = servedOrigin(artifactPreviewHost)
 
-/** Where a file of an artifact can be seen. The capability in it is all that it takes to read the artifact. */
+/**
+ * The address at which a file of an artifact can be opened. Whoever has it can read the artifact, because it contains
+ * the access token.
+ */
 export function artifactPreviewUrl(
   bindingKind: HostBridge['bindingKind'],
   capability: string,

@@ -2,25 +2,25 @@ import type { ContentBlock } from '#common/session/acp.ts'
 
 type TextBlock = Extract<ContentBlock, { type: 'text' }>
 
-/** Longer texts stay as they are: nobody would wait for them to be read twice. */
+/** Longer texts aren't parsed as JSON, because that would take too long. */
 const maxJsonCharacters = 65_536
 
 export const isTextBlock = (block: ContentBlock): block is TextBlock =>
   block.type === 'text' && typeof block.text === 'string'
 
 interface BlockSource {
-  /** Base64. */
+  /** The content in Base64. */
   data?: string
   mimeType?: string | null
   uri?: string | null
 }
 
-/** The address that shows what a block holds; empty when it holds nothing. */
+/** The address of a block's content, as a `data:` URL if necessary; empty without any content. */
 export function blockSource({ data, mimeType, uri }: BlockSource): string {
   return data ? `data:${mimeType ?? ''};base64,${data}` : (uri ?? '')
 }
 
-/** A text that is nothing but a JSON document is shown as code. */
+/** Puts a text that is a whole JSON document into a code fence. */
 export function fenceJson(text: string): string {
   const json = text.trim()
   if (!isJsonDocument(json, text.length)) return text
@@ -39,7 +39,7 @@ function isJsonDocument(json: string, length: number): boolean {
   }
 }
 
-/** The blocks of a reply as they are shown: agents send their words in pieces. */
+/** Joins neighbouring text blocks of a reply, because agents send their text in pieces. */
 export function mergeAssistantContent(blocks: readonly ContentBlock[]): ContentBlock[] {
   const merged: ContentBlock[] = []
   for (const block of blocks) {

@@ -8,20 +8,20 @@ import { useSessionFacts } from '#ui/session/transcript/requests/session-record.
 import { useSessionSnippetRuns } from '#ui/work/tasks/snippet-runs.ts'
 import { createPathProbe, type PathProbe, type ProbeResult } from '#ui/work/files/path-probe.ts'
 
-/** Runs blocks of code as commands, in the folder of a session. */
+/** Runs commands from a conversation in the session's folder. */
 export interface SnippetRunner {
-  /** What runs them on the session's machine. */
+  /** The shell on the session's machine. */
   shell: 'posix' | 'cmd'
   run: (command: string) => void
   stop: (runId: string) => void
   latestRun: (command: string) => SnippetRun | undefined
 }
 
-/** What the code and the file names of a conversation draw on. */
+/** What code blocks and file names of a conversation need to work. */
 export interface ChatCode {
   sessionId: string
   probe: PathProbe
-  /** Absent for a session that has no folder. */
+  /** Absent for a session without a folder. */
   snippetRunner?: SnippetRunner
 }
 
@@ -64,7 +64,7 @@ function useSnippetRunner(sessionId: string, folder: string | undefined): Snippe
   }, [agent, sessionId, isAvailable, shell, runs])
 }
 
-/** What a path in a conversation names; nothing until it is known to be a file. */
+/** The file that a path in a conversation names; undefined until it is known to exist. */
 export function useProbedFile(path: string | undefined): ProbeResult | undefined {
   const probe = useChatCode()?.probe
   const [checked, setChecked] = useState<{ path: string; probe: PathProbe; result: ProbeResult }>()

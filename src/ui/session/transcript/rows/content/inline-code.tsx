@@ -7,7 +7,7 @@ import { InlineFileReference } from './files/file-link.tsx'
 import { InsideLinkContext } from './inside-link.ts'
 import { MessageLink } from './message-link.tsx'
 
-/** Code in messages: what names a page or a file leads there. */
+/** Inline code in a message. When it names a page or a file, it is a link. */
 export function InlineCode({ className, children, ...props }: ComponentProps<'code'>) {
   const isInsideLink = use(InsideLinkContext)
   const text = textOfChildren(children)
@@ -28,7 +28,7 @@ export function InlineCode({ className, children, ...props }: ComponentProps<'co
   return file ? <InlineFileReference file={file}>{code}</InlineFileReference> : code
 }
 
-/** Code is one text, however the parser has cut it. */
+/** The text of the children, which the parser may have split. */
 function textOfChildren(children: ReactNode): string | undefined {
   if (typeof children === 'string') return children
   return Array.isArray(children) && children.every((child) => typeof child === 'string') ? children.join('') : undefined

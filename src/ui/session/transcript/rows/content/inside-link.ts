@@ -1,4 +1,4 @@
 import { createContext } from 'react'
 
-/** Code in a link's text names nothing itself: the link says where a press leads. */
+/** True inside of a link, where code must not become another link. */
 export const InsideLinkContext = createContext(false)

@@ -11,7 +11,7 @@ interface LinkedSession {
   taskId: string | undefined
 }
 
-/** The session that a link names. One that the page's list lacks is looked for among the archived ones of its task. */
+/** The session that a link names. When the page's list lacks it, the archived sessions of its task are read. */
 export function useLinkedSession(sessionId: string): LinkedSession {
   const listed = useAgentSessions((sessions) => sessions.find(({ id }) => id === sessionId) ?? null)
   const isElsewhere = listed.data === null
@@ -22,7 +22,7 @@ export function useLinkedSession(sessionId: string): LinkedSession {
   return { session, archived: session !== undefined, taskId }
 }
 
-/** The note that a link names, and its task. */
+/** The note that a link names, with its task. */
 export function useLinkedNote(noteId: string) {
   const { data: place } = useQuery(noteTaskQuery(useBackendClient(), noteId))
   const taskId = place?.status === 'known' ? place.taskId : undefined

@@ -1,15 +1,27 @@
-/** Only at such a line can nothing before it go on: lists, tables and quotes do over empty lines and indents. */
+/**
+ * A line before which a text can be split. Lists, tables and quotes continue over empty lines and indents, so lines
+ * that may belong to them are left out.
+ */
 const startsAnew = /^[^\s>|<\-*+\d]/
-/** Of code or a formula. What ends in its first line, as ```this``` does, is none. It may begin in an item of a list. */
+/**
+ * The opening of a fenced block of code or a formula, also in a list item. A block that ends on the same line, as
+ * ```this``` does, doesn't count.
+ */
 const fence = /^ {0,3}(?:(?:[-*+]|\d+[.)]) {1,4})*(`{3,}(?!`|.*`)|~{3,}|\${2,}(?!\$|.*\$))/
-/** Markdown that reaches over the whole text: definitions of links and notes, and HTML that holds empty lines. */
+/**
+ * Markdown that affects the whole text, which then isn't split: definitions of links and notes, and HTML that can
+ * contain empty lines.
+ */
 const reachesFurther = /^ {0,3}(?:\[[^\]\n]+\]:|<(?:!|\?|pre|script|style|textarea))/im
-/** A longer text, such as a pasted log, is read as one: that ends after so much work, but thousands of parts would not. */
+/**
+ * Longer texts, such as a pasted log, aren't split. The parser limits its work on each text, but thousands of parts
+ * would have thousands of limits.
+ */
 const longestParted = 200_000
 
 /**
- * Parts a text where its blocks would be parted anyway, so that each can be read and drawn for itself. Joined, the parts
- * are the text.
+ * Splits a text between its blocks, so that each part can be parsed and rendered alone. Joined together, the parts are
+ * the text.
  */
 export function splitMarkdownBlocks(source: string): string[] {
   if (source.length > longestParted || reachesFurther.test(source)) return [source]

@@ -42,7 +42,7 @@ export function MessageAttachments({ messageId, attachments }: MessageAttachment
 interface MessageAttachmentProps {
   id: string
   attachment: Attachment
-  /** A press on the thumbnail. */
+  /** Called when the thumbnail is clicked. */
   onPreview?: (image: ViewerImage) => void
   /** Further controls. */
   children?: ReactNode
@@ -97,14 +97,14 @@ interface FileAttachmentProps {
   children: ReactNode
 }
 
-/** A picture whose bytes lie on the back end's disk. It shows without its thumbnail until they are here. */
+/** A picture on the back end's disk. Its thumbnail appears when the bytes are loaded. */
 function DiskImageAttachment({ data, path, children }: FileAttachmentProps) {
   const { app } = useBackendClient()
   const { data: blob } = useQuery(fileThumbnailQuery(app, path))
   return <AttachmentChip data={blob ? { ...data, blob, mimeType: blob.type } : data}>{children}</AttachmentChip>
 }
 
-/** A file that opens over the page. */
+/** A file that opens in a preview over the page. */
 function OpenableFileAttachment({ data, path, children }: FileAttachmentProps) {
   const t = useTranslation()
   const files = useTranscriptFiles()

@@ -14,7 +14,9 @@ import { InlineFileReference } from './files/file-link.tsx'
 import { InsideLinkContext } from './inside-link.ts'
 import { IssueNumberReference } from './task-links.tsx'
 
-/** A link in a message or a note. It leads to a place in the text, to one in Orvane, or out of the application. */
+/**
+ * A link in a message or a note. It leads to a place in the text, to something in Orvane, or to another application.
+ */
 export function MessageLink({
   href,
   title,
@@ -52,13 +54,13 @@ export function MessageLink({
   )
 }
 
-/** Nothing where there is more than text. */
+/** The text of the children; undefined when they contain anything else. */
 function plainTextOf(children: ReactNode): string | undefined {
   const parts: unknown[] = [children].flat()
   return parts.every(isText) ? parts.join('') : undefined
 }
 
-/** Nobody has given the link a text: it only says where it leads. */
+/** Whether a link has no text of its own, but only shows its address. */
 function isReference(children: ReactNode): boolean {
   const text = plainTextOf(children)
   return text !== undefined && findAppLinksInText(text).some(({ start, end }) => start === 0 && end === text.length)

@@ -16,8 +16,8 @@ interface MessageMarkdownProps {
 }
 
 /**
- * Markdown of a message. What is complete is read once, however much the agent still writes below it. The browser looks
- * through all fonts for each escape of a quoted log, and a page with thousands would stand still.
+ * Renders the markdown of a message. Finished parts aren't parsed again while the agent writes on. Terminal escapes are
+ * removed: the browser searches all fonts for each one, and a pasted log with thousands would block the page.
  */
 export const MessageMarkdown = memo(function MessageMarkdown({
   source,

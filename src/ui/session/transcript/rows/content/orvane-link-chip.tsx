@@ -19,12 +19,12 @@ import { trackPointerClientRect } from '#ui/work/links/track-pointer-client-rect
 interface OrvaneLinkChipProps {
   url: string
   title?: string | undefined
-  /** The author has written what the link says, so only its tooltip names the target. */
+  /** The link has a text of its own, so that only the tooltip names the target. */
   hasOwnText: boolean
   children: ReactNode
 }
 
-/** A link to a task, a session or a note: a chip with the name that its target has now. */
+/** A link to a task, session or note, as a chip with the target's current name. */
 export function OrvaneLinkChip(props: OrvaneLinkChipProps) {
   const link = parseEntityLink(props.url)
   if (!link) return props.children
@@ -133,7 +133,7 @@ function NamedLink({ url, title, hasOwnText, children, kind, target, rows }: Nam
   )
 }
 
-/** `title`: what whoever wrote the link says of it. */
+/** `title` is the title that the markdown link has. */
 const LinkRowTip = ({
   title,
   name,

@@ -7,7 +7,7 @@ import { useChatCode } from './chat-code.tsx'
 import styles from './runnable-code.module.css'
 import { commandsOfTranscript } from '#ui/work/files/transcript-commands.ts'
 
-/** The languages of code that a shell understands. */
+/** The code languages that each shell can run. */
 const shellLanguages = {
   posix: new Set(['sh', 'bash', 'zsh', 'shell', 'shellscript', 'console', 'shell-session']),
   cmd: new Set(['cmd', 'bat', 'batch', 'dos']),
@@ -16,7 +16,7 @@ const shellLanguages = {
 const commandsOf = (code: string, language: string) =>
   language === 'console' || language === 'shell-session' ? commandsOfTranscript(code) : code
 
-/** A block of code in a conversation. A command can be run where the session works. */
+/** A code block in a conversation. A command has a button that runs it in the session's folder. */
 export function RunnableCode({ code, language }: { code: string; language: string | undefined }) {
   const t = useTranslation()
   const runner = useChatCode()?.snippetRunner

@@ -11,19 +11,19 @@ const TaskLinksContext = createContext<IssueLinkMap>(new Map())
 
 interface TaskLinksScopeProps {
   taskId: string | undefined
-  /** Of another repository, a number means another item. */
+  /** The repository of the texts: in another one, the same number is another item. */
   repoId: string | undefined
   children: ReactNode
 }
 
-/** Around texts of a task, in which a number such as `#42` can mean one of its issues or pull requests. */
+/** Lets texts inside refer to the task's issues and pull requests by a number such as `#42`. */
 export function TaskLinksScope({ taskId, repoId, children }: TaskLinksScopeProps) {
   const { data: resources } = useTaskResources(taskId)
   const links = useMemo(() => buildIssueLinkMap(resources, repoId || null), [resources, repoId])
   return <TaskLinksContext value={links}>{children}</TaskLinksContext>
 }
 
-/** Plain text, unless the task around it knows what the number stands for. */
+/** A number such as `#42`: a link when the surrounding task has that item, else plain text. */
 export function IssueNumberReference({ number, children }: { number: string; children: ReactNode }) {
   const resource = use(TaskLinksContext).get(number)
   return resource && safeLink(resource.url) ? (

@@ -10,16 +10,16 @@ import { promptCacheExpiryText, type PromptCacheDisplay, type PromptCacheExpiry 
 
 export interface SessionCost {
   amount: number
-  /** ISO code. */
+  /** The ISO 4217 code. */
   currency: string
 }
 
 interface ContextUsage {
   usage?: { used: number; size: number; cost?: SessionCost | null } | undefined
-  /** Where the usage has none of its own. */
+  /** The session's cost, for when `usage` has none. */
   cost?: SessionCost | undefined
   promptCache?: PromptCacheDisplay | undefined
-  /** The agent waits for the person: only then the cache runs out. */
+  /** The agent is idle: only then can its prompt cache expire. */
   resting: boolean
 }
 
@@ -127,13 +127,13 @@ const expiryTones: Record<PromptCacheExpiry['kind'], string | undefined> = {
   expired: styles.quiet,
 }
 
-/** The colour in which the state of a cache is told. */
+/** The class with the colour for a prompt cache's state. */
 export const expiryToneClass = ({ kind }: PromptCacheExpiry): string | undefined => expiryTones[kind]
 
 interface PromptCacheSectionProps {
   display: PromptCacheDisplay
   now: number
-  /** Something stands above it. */
+  /** Draw a line above, because something else stands there. */
   divided?: boolean
 }
 

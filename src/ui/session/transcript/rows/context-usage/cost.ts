@@ -1,4 +1,4 @@
-/** An estimate in whole units: fractions would promise more than anybody knows. */
+/** Writes an estimated cost in whole units, because fractions would suggest more precision than there is. */
 export function formatEstimatedCost(amount: number, currency: string, locale: string): string {
   const isBelowOne = amount > 0 && amount < 1
   const shown = isBelowOne ? 1 : amount

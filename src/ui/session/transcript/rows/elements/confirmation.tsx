@@ -2,7 +2,7 @@ import { createContext, use, useMemo, type ComponentProps } from 'react'
 import { mergeClassNames } from '#ui/components/primitives/class-names.ts'
 import styles from './confirmation.module.css'
 
-/** Where a tool call stands with the person's approval. */
+/** The state of a tool call that needs an approval. */
 export type ApprovalState =
   | 'input-streaming'
   | 'input-available'
@@ -14,7 +14,7 @@ export type ApprovalState =
 
 export interface Approval {
   id: string
-  /** Absent while nobody has decided. */
+  /** Absent until somebody has decided. */
   approved?: boolean
   reason?: string
 }

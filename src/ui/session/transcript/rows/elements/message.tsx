@@ -6,7 +6,7 @@ import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useScrollControls } from '../scroll-controls.ts'
 import styles from './message.module.css'
 
-/** Words of the person stand at the right, those of the agent fill the column. */
+/** The frame of a message: the person's stand at the right, and the agent's fill the column. */
 export const Message = ({ from, className, ...props }: ComponentProps<'div'> & { from: string }) => (
   <div
     data-slot="message"

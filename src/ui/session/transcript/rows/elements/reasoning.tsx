@@ -11,7 +11,7 @@ interface ReasoningState {
   isStreaming: boolean
   isOpen: boolean
   setIsOpen: (open: boolean) => void
-  /** Seconds. */
+  /** The duration in seconds. */
   duration: number | undefined
 }
 
@@ -28,7 +28,7 @@ interface ReasoningProps extends Omit<ComponentProps<typeof Tool>, 'defaultOpen'
   duration?: number
 }
 
-/** It opens when the agent begins to think, and stays as the person leaves it. */
+/** Shows the agent's thoughts. It opens when the agent begins to think, unless the person has opened or closed it. */
 export function Reasoning({ isStreaming = false, open, duration, onOpenChange, ...props }: ReasoningProps) {
   const [ownOpen, setOwnOpen] = useState(isStreaming)
   const [wasStreaming, setWasStreaming] = useState(isStreaming)
@@ -78,7 +78,7 @@ export const ReasoningContent = ({ className, children, ...props }: ComponentPro
   </CollapsibleContent>
 )
 
-/** A closed section keeps what it last showed: to draw a long thought with each new word would hold up the page for nothing. */
+/** Doesn't render while the section is closed: drawing a long thought again with each word would slow the page down. */
 const DrawnWhileOpen = memo(
   ({ children }: { isOpen: boolean; children: ReactNode }) => children,
   (_before, { isOpen }) => !isOpen,

@@ -45,9 +45,9 @@ export const TaskContent = ({ children, ...props }: ComponentProps<typeof Collap
 )
 
 interface TaskItemProps extends ComponentProps<'div'> {
-  /** `completed`, `in_progress`, or anything else for what hasn't begun. */
+  /** `completed`, `in_progress`, or any other text for a step that hasn't begun. */
   status?: string
-  /** False where nobody works on it any more. */
+  /** False when nobody is working on the step any more. */
   animate?: boolean
 }
 

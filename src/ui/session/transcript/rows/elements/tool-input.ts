@@ -1,13 +1,13 @@
 import { isRecord } from '#common/json/read.ts'
 
-/** The input of a tool as it is shown. */
+/** The texts for showing a tool's input. */
 export interface ToolInputTexts {
   command?: string
-  /** As JSON. */
+  /** The remaining input as JSON. */
   rest?: string
 }
 
-/** Some agents give a command as its words. */
+/** Formats a tool's input. Some agents send a command as a list of words. */
 export function printToolInput(input: unknown): ToolInputTexts {
   if (!isRecord(input)) return input === undefined || input === null || input === '' ? {} : { rest: printJson(input) }
   const { command, ...others } = input

@@ -29,7 +29,7 @@ export const ToolTrigger = ({ className, children, ...props }: ComponentProps<ty
   </CollapsibleTrigger>
 )
 
-/** What a tool shows while it is open, with room around it. */
+/** The content of an open tool section. */
 export const ToolContent = ({ children, ...props }: ComponentProps<typeof CollapsibleContent>) => (
   <CollapsibleContent {...props}>
     <div className={styles.body}>{children}</div>
@@ -62,7 +62,7 @@ export function ToolInput({ input, className, ...props }: ComponentProps<'div'> 
 }
 
 interface ToolOutputProps extends ComponentProps<'div'> {
-  /** A text, or elements that stand as they are. */
+  /** A text is drawn as code, and elements as they are. */
   output?: ReactNode
   errorText?: string | undefined
 }

@@ -1,12 +1,12 @@
 import type { ListEntry } from './list-entries.ts'
 
-/** The update that made a row; a reply knows only the one that it ends with. */
+/** The number of the update that made a row. A reply has only that of its last one. */
 export function seqOf(entry: ListEntry | undefined): number | undefined {
   if (!entry || entry.type === 'loading') return undefined
   return entry.type === 'tool_cluster' ? entry.calls[0]?.sourceSeq : entry.sourceSeq
 }
 
-/** The row that an update went into: the last one that had begun by then. */
+/** The id of the row that contains an update: the last one that began before it. */
 export function findRowOfUpdate(entries: readonly ListEntry[], seq: number | null): string | undefined {
   if (seq === null) return undefined
   return entries.findLast((entry, index) => {
@@ -16,7 +16,9 @@ export function findRowOfUpdate(entries: readonly ListEntry[], seq: number | nul
   })?.id
 }
 
-/** A row by the id that it had. Steps are folded into a row of another id when the ones before them are loaded. */
+/**
+ * Finds a row by an earlier id. Tool calls are folded into a row with another id when the calls before them are loaded.
+ */
 export function findRowAgain(entries: readonly ListEntry[], rowId: string): ListEntry | undefined {
   const same = entries.find(({ id }) => id === rowId)
   if (same) return same

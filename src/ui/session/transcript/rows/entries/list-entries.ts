@@ -1,11 +1,11 @@
 import type { ToolCallEntry, TranscriptEntry } from '#ui/session/transcript/stream/entries.ts'
 
-/** One row on screen: an entry of the transcript, or one that only the list knows. */
+/** A row of the list: an entry of the transcript, or one that only the list has. */
 export type ListEntry = TranscriptEntry | ToolClusterEntry | LoadingEntry
 
 export type EntryOf<Kind extends ListEntry['type']> = Extract<ListEntry, { type: Kind }>
 
-/** Tool calls that followed each other, shown as one row. */
+/** Consecutive tool calls that are shown as one row. */
 export interface ToolClusterEntry {
   type: 'tool_cluster'
   id: string

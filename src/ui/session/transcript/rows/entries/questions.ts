@@ -7,7 +7,7 @@ export interface Question {
   multiSelect: boolean
 }
 
-/** The questions that the input of a tool call asks; nothing when any of them can't be read. */
+/** The questions in a tool call's input; undefined when any of them is invalid. */
 export function parseQuestions(rawInput: unknown): Question[] | undefined {
   const questions = recordOf(rawInput)?.questions
   if (!Array.isArray(questions) || questions.length === 0) return undefined
@@ -31,7 +31,7 @@ function parseQuestion(input: unknown): Question | undefined {
 
 const nothing: ReadonlySet<string> = new Set()
 
-/** Ids of the tool calls whose questions stand in the transcript as a form already. */
+/** The ids of tool calls whose questions another row shows as a form. */
 export function toolCallsShownAsQuestions(entries: readonly TranscriptEntry[]): ReadonlySet<string> {
   const asked = new Set<string>()
   const askedTexts = new Set<string>()

@@ -10,10 +10,13 @@ import type { SubagentSteps } from '#ui/session/transcript/stream/stream-state.t
 type ChildrenByParent = ReadonlyMap<string, readonly TranscriptEntry[]>
 
 const noChildren: ChildrenByParent = new Map()
-/** By the first child: maps and lists that say the same stay the same, so that rows aren't drawn anew. */
+/**
+ * The last result for each first child. Its equal parts are used again, because rows render anew when they get another
+ * object.
+ */
 const known = new WeakMap<TranscriptEntry, ChildrenByParent>()
 
-/** By the tool call of a subagent: what it has done, in order. */
+/** What each subagent has done, in order, by the tool call that started it. */
 export function subagentChildrenByParent(entries: readonly TranscriptEntry[]): ChildrenByParent {
   let children: Map<string, readonly TranscriptEntry[]> | undefined
   let firstChild: TranscriptEntry | undefined
@@ -42,7 +45,7 @@ export function subagentChildrenByParent(entries: readonly TranscriptEntry[]): C
   return children
 }
 
-/** The tool calls of a subagent: those that its history has counted, loaded or not, and those that came since. */
+/** How many tool calls a subagent has made: those that the history has counted, loaded or not, and those since then. */
 export function countSubagentSteps(
   toolCallId: string,
   loaded: readonly TranscriptEntry[],
@@ -62,13 +65,13 @@ export interface SubagentThread {
 export const subagentStatus = ({ status }: ToolCallEntry): SubagentThread['status'] =>
   status === 'completed' || status === 'failed' ? status : 'running'
 
-/** What the agent has asked of its subagent. */
+/** The prompt that the agent gave to its subagent. */
 export const subagentPrompt = ({ rawInput }: ToolCallEntry): string | undefined => textOf(recordOf(rawInput)?.prompt)
 
 export const subagentType = ({ rawInput }: ToolCallEntry): string | undefined =>
   textOf(recordOf(rawInput)?.subagent_type)
 
-/** What the subagent has answered in the end, or why it failed. */
+/** The subagent's final answer, or why it failed. */
 export function subagentResult({ content, rawOutput, subagentFailure }: ToolCallEntry): string | undefined {
   const texts = (content ?? []).map((block) =>
     block.type === 'content' && block.content.type === 'text' ? block.content.text : '',
@@ -76,7 +79,7 @@ export function subagentResult({ content, rawOutput, subagentFailure }: ToolCall
   return texts.join('').trim() || textOf(rawOutput) || subagentFailure
 }
 
-/** The conversation of one subagent, from the prompt that it was given to its answer. */
+/** The conversation of one subagent, from its prompt to its answer. */
 export function subagentThreadItems(
   entries: readonly TranscriptEntry[],
   furtherEntries: readonly TranscriptEntry[],

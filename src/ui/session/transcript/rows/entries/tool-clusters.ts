@@ -3,14 +3,20 @@ import { clusterPrefix } from './find-row.ts'
 import type { ListEntry, ToolClusterEntry } from './list-entries.ts'
 import { toolCallPresentationKind } from './presentation-kind.ts'
 
-/** What an agent reads, searches and runs is worth one line together. What it changes or asks for stands alone. */
+/**
+ * Whether a tool call can share a row with others: only one that reads, searches or runs something. Changes and
+ * questions have rows of their own.
+ */
 const isClusterable = (entry: ListEntry): entry is ToolCallEntry =>
   entry.type === 'tool_call' && toolCallPresentationKind(entry) === 'plain'
 
-/** By the first call of a run: rows that stay the same object aren't drawn anew. */
+/**
+ * The last cluster for each first call. It is used again while it is the same, because rows render anew when they get
+ * another object.
+ */
 const known = new WeakMap<ToolCallEntry, ToolClusterEntry>()
 
-/** Folds tool calls that follow each other into one row. */
+/** Folds consecutive tool calls into one row. */
 export function clusterToolCalls(entries: readonly ListEntry[]): readonly ListEntry[] {
   const rows: ListEntry[] = []
   let run: ToolCallEntry[] = []

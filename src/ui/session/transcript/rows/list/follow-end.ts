@@ -1,12 +1,18 @@
 import type { FollowIntent } from './reader-input.ts'
 import { atEndPx, distanceToEnd } from './scroll-view.ts'
 
-/** Whoever scrolls down is at the end when only this much is left: the agent may have written on meanwhile. */
+/**
+ * A reader who scrolls down to within this distance of the end counts as being there, because the agent may have
+ * written more meanwhile.
+ */
 const resumePx = 48
 
-/** Whether the view follows what the agent writes. The person decides it: only the end takes it up again. */
+/**
+ * Whether the view follows what the agent writes. Only the person changes that: by scrolling away from the end, and
+ * back to it.
+ */
 export interface FollowController extends FollowIntent {
-  /** Starts anew, as if the view were this far from the end. */
+  /** Resets the controller as if the view was this far from the end. */
   resync(distance: number): void
 }
 
@@ -27,11 +33,11 @@ export function createFollowController(onChange: () => void): FollowController {
   }
 }
 
-/** A few lines glide in, so that the eye can follow; a longer way is jumped. */
+/** How far to scroll in one frame: a few lines glide in, and a longer way is jumped. */
 const followStep = (distance: number, viewport: number) =>
   distance > viewport ? distance : Math.max(1, Math.ceil(distance * 0.35))
 
-/** Keeps the end in view while the content grows. `onGrowth` reports each change of its size. */
+/** Keeps the end in view while the content grows. `onGrowth` subscribes to changes of the content's size. */
 export function followEnd(
   element: HTMLElement,
   {

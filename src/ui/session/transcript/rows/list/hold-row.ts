@@ -4,18 +4,21 @@ import { placeRow } from './place-row.ts'
 import { onUserInterrupt } from './reader-input.ts'
 import { viewOffsetOf, type RowPosition, type ScrollView } from './scroll-view.ts'
 
-/** After so many frames without a change, whatever was loaded has arrived. */
+/** After so many frames without a change, the loaded rows have been added. */
 const idleFramesBeforeEnd = 3
 
 export interface RowHold {
-  /** The list has got other rows. */
+  /** Call it when the list has other rows. */
   itemsChanged(): void
-  /** Nothing more is loaded: the hold ends when the list has come to rest. */
+  /** Call it when the load is finished: the hold ends when the list has settled. */
   release(): void
   cancel(): void
 }
 
-/** Keeps a row where it is while rows come and go above it. Whoever scrolls meanwhile takes the row along. */
+/**
+ * Keeps a row at its place while rows are added or removed above it. If the person scrolls meanwhile, the row stays
+ * where they have moved it.
+ */
 export function holdRowThroughChanges(view: ScrollView, row: RowPosition, onEnd: () => void): RowHold {
   const { element, list } = view
   let { rowId, viewOffset } = row

@@ -5,7 +5,10 @@ interface ListEdges {
   footer?: ReactNode
 }
 
-/** What scrolls with the rows without being one. It comes past the list, which isn't drawn anew when it changes. */
+/**
+ * What scrolls with the rows, above the first and below the last one. It comes through a context, so that the list
+ * doesn't render again when it changes.
+ */
 export const ListEdgesContext = createContext<ListEdges>({})
 
 export const ListHeader = () => use(ListEdgesContext).header

@@ -10,12 +10,15 @@ import {
   type ScrollView,
 } from './scroll-view.ts'
 
-/** At 60 frames a second, one second: rows that still change their size by then go on without us. */
+/**
+ * The most frames for placing a row: one second at 60 frames a second. Rows that still change their size after that are
+ * left alone.
+ */
 const maxFrames = 60
-/** A place that held for so many frames is reached. */
+/** A row that has kept its place for so many frames is placed. */
 const stableFrames = 3
 
-/** `reader`: the person did something, and is in charge from there. */
+/** `reader`: the person did something, so the placement has ended. */
 export type PlacementEnd = 'settled' | 'reader'
 
 /** Runs `step` once per frame until it answers true, or the person does something. */
@@ -43,13 +46,13 @@ function everyFrame(
 }
 
 export interface RowPlacement extends RowPosition {
-  /** The list has not taken in its new rows as long as the row still has this index. */
+  /** Wait while the row has this index: the list hasn't applied its new rows yet. */
   awayFromIndex?: number
-  /** A row near the end need not reach its place: there is nothing to scroll to. */
+  /** Accept the end of the list for a row that is too near to it to reach its place. */
   settlesAtEnd?: boolean
 }
 
-/** Brings a row to its place, again and again while what is above it still changes its size. */
+/** Scrolls a row to its place, and repeats that while rows above it change their size. */
 export function placeRow(
   view: ScrollView,
   { rowId, viewOffset, awayFromIndex, settlesAtEnd = false }: RowPlacement,
@@ -93,7 +96,10 @@ export function scrollToEndUntilSettled(view: ScrollView, onDone: () => void): (
   return everyFrame(element, step, onDone)
 }
 
-/** Keeps the row at its place afterwards too, when pictures above it arrive late, until the person does something. */
+/**
+ * Places a row, and then keeps it there while content above it changes, as when pictures arrive late. The person's next
+ * input ends that.
+ */
 export function placeAndHoldRow(view: ScrollView, placement: RowPlacement, onPlaced: () => void): () => void {
   let cancelHold = () => {}
   const cancelPlacement = placeRow(view, placement, (end) => {

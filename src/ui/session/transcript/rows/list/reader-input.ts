@@ -5,7 +5,7 @@ const keysTowardsStart = new Set(['ArrowUp', 'PageUp', 'Home'])
 
 type Listeners = { [Name in keyof HTMLElementEventMap]?: (event: HTMLElementEventMap[Name]) => void }
 
-/** Listens to several events at once, without ever holding up the scrolling. */
+/** Adds passive listeners for several events; the answered function removes them. */
 function listen(element: HTMLElement, listeners: Listeners): () => void {
   const controller = new AbortController()
   const { signal } = controller
@@ -15,7 +15,7 @@ function listen(element: HTMLElement, listeners: Listeners): () => void {
   return () => controller.abort()
 }
 
-/** Keys that a field or another control takes for itself move no transcript. */
+/** Whether a key scrolls the transcript. A key in a text field or another control doesn't. */
 function isScrollKey({ target, key, defaultPrevented }: KeyboardEvent): boolean {
   const isTyping =
     target instanceof Element &&
@@ -24,8 +24,9 @@ function isScrollKey({ target, key, defaultPrevented }: KeyboardEvent): boolean 
 }
 
 /**
- * Anything that the person does in the transcript: whatever moves it on its own gives way. The keyboard may come in from
- * elsewhere, and assistive technology presses without a pointer.
+ * Calls `interrupt` for everything that the person does in the transcript, to stop scrolling that they didn't ask for.
+ * Focus and click events are included, because the keyboard can come from elsewhere, and assistive technology clicks
+ * without a pointer.
  */
 export const onUserInterrupt = (element: HTMLElement, interrupt: () => void): (() => void) =>
   listen(element, {
@@ -40,17 +41,17 @@ export const onUserInterrupt = (element: HTMLElement, interrupt: () => void): ((
   })
 
 export interface FollowIntent {
-  /** The person moves away from the end. */
+  /** Called when the person moves away from the end. */
   userIntent: () => void
-  /** A scroll came to rest, or the person turns towards the end. */
+  /** Called when a scroll has ended, or the person scrolls towards the end. */
   scrollEnded: (distance: number, towardsEnd: boolean) => void
   shouldFollow: () => boolean
 }
 
-/** A section that the next press opens. Menus lie above the page and move nothing. */
+/** Sections that a click opens. Menus open above the page, and move nothing. */
 const closedSection = '[aria-expanded="false"]:not([aria-haspopup]), summary'
 
-/** Whether something lies so far up that the end of the transcript can't be in sight with it. */
+/** Whether an element is so far up that the transcript's end can't be visible together with it. */
 function isAboveEnd(element: HTMLElement, target: EventTarget | null): boolean {
   if (!(target instanceof Element) || target === element) return false
   const { scrollHeight, scrollTop, clientHeight } = element
@@ -58,14 +59,14 @@ function isAboveEnd(element: HTMLElement, target: EventTarget | null): boolean {
   return scrollHeight - bottom > clientHeight
 }
 
-/** Tells from what the person does whether they want to see what comes next. */
+/** Finds out from the person's input whether they want to follow the end of the transcript. */
 export function watchFollowIntent(
   element: HTMLElement,
   { userIntent, scrollEnded, shouldFollow }: FollowIntent,
 ): () => void {
-  /** Where the view was when the person last moved away from the end; it may not have moved yet. */
+  /** The scroll position when the person last moved away from the end. The view may not have moved yet. */
   let intentTop: number | null = null
-  /** Where the last press found the view, if that was following the end. */
+  /** The scroll position at the last press, if the view was following the end. */
   let pressedTop: number | null = null
   let restedAt = element.scrollTop
   const leave = () => {

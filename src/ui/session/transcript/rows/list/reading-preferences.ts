@@ -3,7 +3,7 @@ import { autoscrollModes, transcriptWidths } from '#contract/settings/choices.ts
 import { settings } from '#contract/settings/values.ts'
 import { useChoiceSetting } from '#ui/foundation/settings/app-settings.ts'
 
-/** How the person wants to read. */
+/** The person's settings for reading conversations. */
 export function useReadingPreferences(): { followsAnswer: boolean; remembersPosition: boolean } {
   const [autoscroll] = useChoiceSetting(settings['transcript.autoscroll'].key, autoscrollModes, 'end')
   const [remembersPosition] = useChoiceSetting(settings['transcript.remember-position'].key, [true, false], true)
@@ -12,7 +12,7 @@ export function useReadingPreferences(): { followsAnswer: boolean; remembersPosi
 
 const maxWidthOf = { narrow: undefined, wide: '64rem', full: '100%' } as const
 
-/** Transcripts, prompts and notes of the page share one width. */
+/** Applies the person's width for conversations to transcripts, prompts and notes. */
 export function useTranscriptWidth(): void {
   const [width] = useChoiceSetting(settings['transcript.width'].key, transcriptWidths, 'narrow')
   useEffect(() => {

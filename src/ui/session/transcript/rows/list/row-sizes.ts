@@ -4,14 +4,14 @@ interface RowSize {
   blockSize: number
 }
 
-/** Sizes this close are the same: browsers round them. */
+/** Smaller differences don't count, because browsers round sizes. */
 const tolerancePx = 1
 
-/** Rows that must not become smaller, as their pictures are still to come. */
+/** The minimum sizes of rows whose pictures aren't loaded yet. */
 const locks = new WeakMap<HTMLElement, RowSize>()
 let observer: ResizeObserver | undefined
 
-/** Watches the size of a row as long as it is on the page. Answers how to stop. */
+/** Watches the size of a row, until the answered function is called. */
 export function observeRowSize(row: HTMLElement): () => void {
   observer ??= new ResizeObserver((changes) => {
     for (const { target, contentBoxSize } of changes) {
@@ -33,7 +33,10 @@ function takeSize(row: HTMLElement, { inlineSize, blockSize }: RowSize): void {
   if (lock) applyLock(row, { inlineSize, blockSize })
 }
 
-/** Another width wraps the text anew, and a row that needs more room than before knows its size itself. */
+/**
+ * Whether a row's minimum size is void: its width has changed, so that the text wraps differently, or it needs more
+ * room than before.
+ */
 const hasOutgrown = (lock: RowSize, { inlineSize, blockSize }: RowSize) =>
   Math.abs(inlineSize - lock.inlineSize) > tolerancePx || blockSize > lock.blockSize + tolerancePx
 
@@ -48,8 +51,8 @@ export function releaseRow(row: HTMLElement): void {
 }
 
 /**
- * A row that comes back on the page keeps the height that it had, until its pictures are loaded: else everything
- * beside it would move twice. Answers how to stop.
+ * Keeps the earlier height of a row that returns to the page until its pictures are loaded. Otherwise everything around
+ * it would move twice. The answered function ends that.
  */
 export function lockUntilLoaded(row: HTMLElement, readBlockSize: () => number | undefined): () => void {
   const isLoading = () => [...row.querySelectorAll('img')].some((image) => !image.complete)

@@ -3,16 +3,16 @@ import { ListenerSet } from '#ui/foundation/client/event-hub.ts'
 import type { ScrollControls } from '../scroll-controls.ts'
 import type { TranscriptScroller } from './transcript-scroller.ts'
 
-/** Lends the controls of a view the list that they move. */
+/** Connects the scroll controls of a view with its list. */
 export interface ScrollTarget {
   bind(scroller: TranscriptScroller): () => void
-  /** How much further up the view's list now stands than the one that it took over from, whose banner may be gone. */
+  /** How many pixels higher the new list stands than the one that it replaces, whose banner may be gone. */
   takeRise(): number
 }
 
 export const ScrollTargetContext = createContext<ScrollTarget | null>(null)
 
-/** Controls that are there before the list, and outlive it. */
+/** Creates scroll controls that exist before the list, and outlive it. */
 export function createScrollControls(): ScrollControls & ScrollTarget {
   let scroller: ScrollControls | null = null
   let stopListening = () => {}

@@ -1,31 +1,36 @@
 import type { LegendListRef, LegendListState } from '@legendapp/list/react'
 
-/** A transcript's scroll element, and what the list knows of its rows: only those around the visible ones are drawn. */
+/**
+ * A transcript's scroll element, with the list's knowledge of its rows: only those around the visible ones are drawn.
+ */
 export interface ScrollView {
   element: HTMLElement
   list: Pick<LegendListRef, 'getState' | 'scrollToEnd' | 'scrollToIndex' | 'cancelScroll' | 'anchorVisibleContent'>
 }
 
-/** Where a row stands: how far its top lies below the top of what is visible. It is negative for a row cut off there. */
+/**
+ * The position of a row. `viewOffset` is the distance from the top of the view to the top of the row; it is negative
+ * for a row that begins above.
+ */
 export interface RowPosition {
   rowId: string
   viewOffset: number
-  /** The update that made the row, by which it is read again when it is no longer loaded. */
+  /** The number of the update that made the row, by which it can be loaded again. */
   seq?: number
 }
 
-/** A place in a transcript that a view can come back to. */
+/** A scroll position to which a view can return. */
 export type ScrollPosition = 'end' | RowPosition
 
-/** So near to its end, a view is at its end. */
+/** A view that is at most this far from its end counts as being there. */
 export const atEndPx = 2
-/** How much more the list may count than the page has laid out. */
+/** How much the list's own content length may exceed the page's. */
 export const endSlackPx = 4
 
 export const distanceToEnd = ({ scrollHeight, clientHeight, scrollTop }: Element): number =>
   scrollHeight - clientHeight - scrollTop
 
-/** The list knows rows whose size it only guesses; their place in the page may still be missing. */
+/** Whether the page has laid out all that the list knows of. The list estimates the size of rows that aren't drawn. */
 export function isLaidOut({ element, list }: ScrollView): boolean {
   return element.scrollHeight + endSlackPx >= list.getState().contentLength
 }
@@ -35,19 +40,19 @@ export const rowAttribute = 'data-conversation-row'
 export const findRow = (element: Element, rowId: string): Element | null =>
   element.querySelector(`[${rowAttribute}="${CSS.escape(rowId)}"]`)
 
-/** From the top of what is visible; null for a row that isn't drawn. */
+/** The distance from the top of the view to a row; null for a row that isn't drawn. */
 export function rowTop(element: Element, rowId: string): number | null {
   const row = findRow(element, rowId)
   return row && row.getBoundingClientRect().top - element.getBoundingClientRect().top
 }
 
-/** From the top of everything there is to scroll. */
+/** The distance from the top of the scrolled content to a row. */
 export function listPosition({ element, list }: ScrollView, rowId: string): number | undefined {
   const position = list.getState().positionByKey(rowId)
   return position === undefined ? undefined : position + topInset(element, list.getState())
 }
 
-/** What stands above the first row. Any row that is drawn tells it. */
+/** The height of what stands above the first row, calculated from any drawn row. */
 function topInset(element: Element, { data, startBuffered, positionAtIndex }: LegendListState): number {
   const first = data[startBuffered] as { id: string } | undefined
   const top = first && rowTop(element, first.id)
@@ -58,12 +63,12 @@ export function viewOffsetOf(view: ScrollView, rowId: string): number {
   return rowTop(view.element, rowId) ?? (listPosition(view, rowId) ?? 0) - view.element.scrollTop
 }
 
-/** As the page shows it: a busy list knows only later which of its rows are in sight. */
+/** The first visible row. It is read from the page, because a busy list learns late which of its rows are visible. */
 export function findFirstVisibleRow({ element }: Pick<ScrollView, 'element'>): RowPosition | null {
   return visibleRows(element)[0] ?? null
 }
 
-/** Of the rows that are drawn, those that reach into sight, from the first to the last. */
+/** The visible rows, from the first to the last. */
 export function visibleRows(element: Element | null): RowPosition[] {
   if (!element) return []
   const view = element.getBoundingClientRect()

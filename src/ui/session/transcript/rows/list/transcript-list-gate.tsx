@@ -2,14 +2,14 @@ import { useLayoutEffect, useRef, useState, type ReactNode } from 'react'
 import styles from './transcript-list.module.css'
 
 interface GateState {
-  /** Which mount of the list it is. */
+  /** Counts the mounts of the list. */
   generation: number
   loaded: boolean
 }
 
 /**
- * Holds the list back until there is room for it: rows that are measured in a hidden pane all have the height 0. Once
- * the list has loaded, it stays.
+ * Mounts the list only when there is room for it, because rows that are measured in a hidden pane have the height 0.
+ * Once the list has loaded, it stays mounted.
  */
 export function TranscriptListGate({ children }: { children: (onLoaded: () => void) => ReactNode }) {
   const ref = useRef<HTMLDivElement>(null)

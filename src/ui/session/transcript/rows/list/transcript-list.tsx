@@ -16,26 +16,29 @@ import styles from './transcript-list.module.css'
 import { TranscriptRow } from './transcript-row.tsx'
 import { createTranscriptScroller, type ScrollerEvents, type TranscriptScroller } from './transcript-scroller.ts'
 
-/** Rows beyond the visible ones are drawn this far, so that a turn of the wheel meets no gap. */
+/** How far beyond the visible rows others are drawn, so that a turn of the wheel shows no gap. */
 const drawDistancePx = 800
-/** A row that was looked for shows what came before it, too. */
+/** The distance from the view's top at which a searched row is placed, so that what comes before it is visible too. */
 const startOffsetPx = 96
-/** Of a row that nobody has seen yet. */
+/** The assumed height of a row that wasn't drawn yet. */
 const estimatedRowPx = 72
 
 export interface TranscriptListProps extends ScrollerEvents {
   entries: readonly ListEntry[]
-  /** The list follows its end while more arrives there. Off for a stretch of older history. */
+  /** The list follows its end while rows are added there. False for a part of the older history. */
   followsEnd: boolean
   place: ReadingPlace
-  /** An update at which the list opens for who has read none of its rows yet. */
+  /** The number of the update at which the list opens, when the person has read none of its rows yet. */
   anchorSeq: number | null
-  /** Brings a row into sight, once. */
+  /** A row to which the list scrolls once. */
   start?: TranscriptStart | null
   onStartApplied?: () => void
 }
 
-/** The rows of a transcript, of which only those around the visible ones are drawn. `ListEdgesContext` adds to them. */
+/**
+ * The virtual list of a transcript's rows: only those around the visible ones are drawn. `ListEdgesContext` adds what
+ * stands above and below them.
+ */
 export const TranscriptList = memo(function TranscriptList(props: TranscriptListProps) {
   return <TranscriptListGate>{(onLoaded) => <MountedList {...props} onLoaded={onLoaded} />}</TranscriptListGate>
 })
@@ -70,7 +73,7 @@ function MountedList({
     const rowId = startRowId ?? findRowOfUpdate(entries, anchorSeq)
     return rowId === undefined ? 'end' : { rowId, viewOffset: startOffsetPx }
   }
-  /** Already the first rows that are drawn are the right ones. */
+  /** Where the list opens, so that the first drawn rows are the right ones. */
   const [opening] = useState(() => {
     const position = findPosition()
     if (position === 'end') return { initialScrollAtEnd: true }
@@ -155,12 +158,18 @@ function QuotableRow({ entry }: { entry: ListEntry }) {
   )
 }
 
-/** In pixels. A new line shows in the room at the end at once, and the view follows after it. */
+/**
+ * The padding around the rows, in pixels. At the end it leaves room for a new line, which is visible before the view
+ * has followed.
+ */
 const roomAround = { paddingTop: 12, paddingBottom: 32 }
 
 const typeOf = ({ type }: ListEntry) => type
 
-/** A page that was out of sight may have missed how far it was scrolled, or how large it is. */
+/**
+ * Makes the list check its rows when the page comes back into sight, where it may have missed changes of its scroll
+ * position or size.
+ */
 function watchForStaleRows(element: HTMLElement | null): (() => void) | undefined {
   if (!element) return undefined
   const recheck = () => void element.dispatchEvent(new Event('scroll'))

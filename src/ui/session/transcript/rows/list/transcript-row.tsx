@@ -6,12 +6,12 @@ import styles from './transcript-list.module.css'
 
 interface TranscriptRowProps {
   entry: ListEntry
-  /** The height that the row had when it was last on the page. */
+  /** The height that a row had when it was last drawn. */
   knownHeight: (rowId: string) => number | undefined
   children: ReactNode
 }
 
-/** One row in the middle of the transcript, as wide as a conversation may be. */
+/** A row, centred and limited to the width of conversations. */
 export function TranscriptRow({ entry, knownHeight, children }: TranscriptRowProps) {
   const ref = useRef<HTMLDivElement>(null)
   useLayoutEffect(() => {

@@ -9,7 +9,7 @@ import { placeAndHoldRow, scrollToEndUntilSettled } from './place-row.ts'
 import { watchFollowIntent } from './reader-input.ts'
 import { atEndPx, distanceToEnd, findFirstVisibleRow, type ScrollPosition, type ScrollView } from './scroll-view.ts'
 
-/** This share of the view's height is near enough to the end. */
+/** A view counts as near its end within this share of its height. */
 const nearEndFraction = 0.25
 
 export interface ScrollerEvents {
@@ -18,15 +18,15 @@ export interface ScrollerEvents {
 }
 
 /**
- * Moves one transcript on screen: it follows the agent's words until the person scrolls away, and otherwise keeps what
- * they read where it is. It lives as long as the list does.
+ * Scrolls one transcript. It follows the agent's text until the person scrolls away, and otherwise keeps what they read
+ * in place. It lives as long as the list.
  */
 export interface TranscriptScroller extends ScrollControls {
-  /** Off for a stretch of older history, whose end is nothing to wait at. */
+  /** Off for a part of the older history, whose end doesn't grow. */
   setFollowMode(follows: boolean): void
   restore: (position: ScrollPosition) => void
   itemsChanged(): void
-  /** How far down the page the view stood when it was last drawn; null before that. */
+  /** The view's distance from the page's top when it was last drawn; null before that. */
   lastPageTop(): number | null
   dispose(): void
 }
@@ -42,7 +42,7 @@ export function createTranscriptScroller(
   let hold: RowHold | null = null
   let cancelRestore: (() => void) | null = null
   let isRestoring = false
-  /** The person has gone elsewhere, and another list is on its way. */
+  /** The person has gone to another part of the conversation, for which another list is being made. */
   let hasLeft = false
   let frame: number | undefined
   let pageTop: number | null = null
@@ -58,7 +58,7 @@ export function createTranscriptScroller(
     return () => stops.forEach((stop) => stop())
   }
 
-  /** Tells everybody who wants to know where the view is, once per frame. */
+  /** Stores and reports the scroll position, at most once per frame. */
   const report = () => {
     frame = undefined
     if (element.clientHeight === 0) return

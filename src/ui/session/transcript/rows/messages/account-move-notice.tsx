@@ -18,7 +18,7 @@ interface AccountMoveNoticeProps {
   sessionId: string
 }
 
-/** The session goes on with another account, as the limit of the one before was reached. */
+/** Says that the session continues with another account, because the earlier one has reached its limit. */
 export function AccountMoveNotice({ move, movedAt, sessionId }: AccountMoveNoticeProps) {
   const t = useTranslation()
   const time = messageTimeText(t, movedAt, useNow())
@@ -40,7 +40,7 @@ interface AccountNames {
   to: string
 }
 
-/** Undefined while one of them isn't known. */
+/** The names of both accounts; undefined while one of them isn't known. */
 export function accountNames(
   { fromAccountId, toAccountId }: Pick<AccountMove, 'fromAccountId' | 'toAccountId'>,
   accounts: readonly AgentAccount[],

@@ -14,7 +14,7 @@ const titles: Readonly<Record<string, PlainMessageKey>> = {
   cancelled: 'chat.compaction.cancelled',
 }
 
-/** Here the agent has put a summary in the place of what came before. */
+/** Marks where the agent has replaced the earlier conversation by a summary. */
 export function CompactionRow({ entry: { id, status, summary, error } }: RowProps<'compaction'>) {
   const t = useTranslation()
   const [isOpen, setOpen, segment] = useSectionOpenState(id)

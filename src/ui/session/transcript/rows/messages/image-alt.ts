@@ -1,7 +1,7 @@
 import { useCallback } from 'react'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 
-/** Names pictures that nobody has named, by their place among those of a message. */
+/** The alternative text for pictures without a name: their number in the message. */
 export function useImageAlt(): (index: number, count: number) => string {
   const t = useTranslation()
   return useCallback(

@@ -12,7 +12,7 @@ import { useTranscriptScope } from '../transcript-scope.ts'
 import { useMessageCopy, type MessageEntry } from './message-footer.tsx'
 import { MenuTimeCaption } from './message-time.tsx'
 
-/** Opens over a message with a secondary click. */
+/** The context menu of a message. */
 export const MessageContextMenu = ({ message, children }: { message: MessageEntry; children: ReactNode }) => (
   <ContextMenu>
     <ContextMenuTrigger asChild>{children}</ContextMenuTrigger>

@@ -13,7 +13,7 @@ import { messageText } from './message-text.ts'
 
 export type MessageEntry = UserEntry | AssistantEntry
 
-/** `age` also says how long ago the message was; `hidden` shows no time of its own. */
+/** How the time is shown. `age` adds how long ago the message was; `hidden` shows no time. */
 export type FooterMode = 'hidden' | 'age' | 'time'
 
 export interface MessageFooterProps {
@@ -22,7 +22,7 @@ export interface MessageFooterProps {
   mode: FooterMode
 }
 
-/** What can be done with a message, and when it was written. */
+/** The line below a message, with its actions and its time. */
 export function MessageFooter(props: MessageFooterProps) {
   const { onReply } = useTranscriptScope()
   const { copyable, message } = props

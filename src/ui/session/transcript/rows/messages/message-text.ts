@@ -1,7 +1,7 @@
 import { isTextBlock } from '../content/assistant-content.ts'
 import type { MessageEntry } from './message-footer.tsx'
 
-/** The words of a message; null when it has none. */
+/** The text of a message; null when it has none. */
 export function messageText(message: MessageEntry): string | null {
   const text =
     message.type === 'user'

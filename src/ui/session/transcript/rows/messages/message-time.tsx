@@ -6,12 +6,12 @@ import { useNow } from '#ui/shell/hooks/use-now.ts'
 import styles from './message-time.module.css'
 import { messageAgeText, messageTimeText } from '#ui/work/time/time.ts'
 
-/** Times are no words of the conversation: searches and quotes pass over them. */
+/** Keeps times out of searches and quotes. */
 const beside = { 'data-chat-search-skip': '' }
 
 interface MessageTimeProps {
   timestamp: string | undefined
-  /** Says how long ago it was, too. */
+  /** Add how long ago it was. */
   relative?: boolean
 }
 
@@ -28,7 +28,7 @@ export function MessageTime({ timestamp, relative = true }: MessageTimeProps) {
   )
 }
 
-/** Stands above a prompt with which a conversation goes on after a rest. */
+/** The time above a prompt that continues a conversation after a pause. */
 export function MessageDivider({ timestamp }: { timestamp: string | undefined }) {
   const time = messageTimeText(useTranslation(), timestamp, useNow())
   if (!time) return null

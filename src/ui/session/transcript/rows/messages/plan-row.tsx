@@ -5,7 +5,7 @@ import type { RowProps } from '../entry-row.tsx'
 import { useSectionOpenState } from '../section-open-state.tsx'
 import { useTranscriptScope } from '../transcript-scope.ts'
 
-/** What the agent is going to do, and how far it is. A plan that is done shows its steps only on demand. */
+/** The agent's list of steps and its progress. When all are done, the steps show only on demand. */
 export function PlanRow({ entry: { id, entries } }: RowProps<'plan'>) {
   const t = useTranslation()
   const { turnActive } = useTranscriptScope()

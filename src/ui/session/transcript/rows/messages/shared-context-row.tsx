@@ -6,7 +6,7 @@ import type { RowProps } from '../entry-row.tsx'
 import { useSectionOpenState } from '../section-open-state.tsx'
 import styles from './shared-context-row.module.css'
 
-/** What the task has told the agent beside the conversation. */
+/** Lists the notes and files of the task that the agent was given. */
 export function SharedContextRow({ entry: { id, items, removedIds } }: RowProps<'shared_context'>) {
   const t = useTranslation()
   const [isOpen, setOpen, segment] = useSectionOpenState(id)

@@ -1,11 +1,11 @@
-/** Agents part their thoughts by empty lines. */
+/** The empty lines with which agents separate their thoughts. */
 const separator = /(\n[ \t]*\n\s*)/
-/** A heading in bold, without a word under it. */
+/** A section that is only a bold heading. */
 const bareSection = /^\*\*[^*\n]+\*\*$/
-/** What is still being written may be the beginning of one. */
+/** A text that may become a bold heading while it is being written. */
 const unfinishedHeading = /^\*(\*[^*\n]*\*?)?$/
 
-/** A thought as it is shown: without headings that nothing follows. */
+/** The text of a thought without headings that nothing follows. */
 export function thoughtDisplayText(text: string): string {
   const parts = text.split(separator)
   const sections = parts.filter((_, index) => index % 2 === 0)
@@ -25,6 +25,9 @@ export function thoughtDisplayText(text: string): string {
   return shown.join('').trim() === '' ? '' : shown.join('')
 }
 
-/** Asked with each new word, even of a closed thought. What has something to show at its beginning keeps it as it grows. */
+/**
+ * Whether a thought has anything to show. It is asked with each new word, so it looks only at the beginning: what shows
+ * something there still does when the text grows.
+ */
 export const showsThought = (text: string): boolean =>
   thoughtDisplayText(text.slice(0, 1000)) !== '' || thoughtDisplayText(text) !== ''

@@ -8,13 +8,13 @@ import { ConversationEmptyState } from '../elements/message.tsx'
 interface TranscriptEmptyStateProps {
   title?: ReactNode
   description?: ReactNode
-  /** The first prompt is being written. */
+  /** The person is typing the first prompt. */
   typing: boolean
-  /** Stands below the description: where the session comes from. */
+  /** Stands below the description, such as the session's origin. */
   children?: ReactNode
 }
 
-/** Before the first prompt. */
+/** Shown before the first prompt. */
 export function TranscriptEmptyState({ title, description, typing, children }: TranscriptEmptyStateProps) {
   const t = useTranslation()
   const { snow, snowEvery } = useMascotOutfit()

@@ -23,7 +23,7 @@ import {
 } from './live-stream.ts'
 import { isReadingHistory } from './read-state.ts'
 
-/** A stored row that somebody wants to see. */
+/** A row of the stored history to show. */
 export interface HistoryTarget {
   seq?: number
   rowId: number
@@ -36,21 +36,21 @@ const cachedView = ({ queryClient, sessionId }: HistoryReader) =>
 const writeView = ({ queryClient, sessionId }: HistoryReader, view: AnchoredTranscriptView) =>
   void queryClient.setQueryData(queryKeys.sessionStreamAnchored(sessionId), view)
 
-/** Leaves the older history: the transcript is the live one again. */
+/** Leaves the older history, so that the live transcript is shown again. */
 export function dropAnchoredView({ queryClient, sessionId }: Pick<HistoryReader, 'queryClient' | 'sessionId'>): void {
   const queryKey = queryKeys.sessionStreamAnchored(sessionId)
   // Whoever shows the view has to hear of it, which a removal alone doesn't tell them.
   if (queryClient.getQueryData(queryKey)) queryClient.setQueryData(queryKey, null)
 }
 
-/** Brings a row of the live transcript into sight. */
+/** Scrolls to a row of the live transcript. */
 function goLive(reader: HistoryReader, seq: number): 'in-live' {
   dropAnchoredView(reader)
   sessionViewAnchor.set(reader.sessionId, seq)
   return 'in-live'
 }
 
-/** The log was replaced while the person read in it. */
+/** Leaves the older history, because its log was replaced while the person was reading it. */
 function leaveOldLog(reader: HistoryReader): 'stopped' {
   dropAnchoredView(reader)
   sessionViewAnchor.set(reader.sessionId, null)
@@ -58,7 +58,7 @@ function leaveOldLog(reader: HistoryReader): 'stopped' {
   return 'stopped'
 }
 
-/** Shows the history around a row: in the live transcript when it is there, else beside it. */
+/** Shows the history around a row: in the live transcript if it has the row, else in a view of its own. */
 export async function openSessionHistoryAround(
   reader: HistoryReader,
   { seq, rowId, logId }: HistoryTarget,
@@ -93,7 +93,7 @@ export async function openSessionHistoryAround(
   return 'anchored'
 }
 
-/** Shows the history around a row that was loaded before, and let go of since then. */
+/** Shows the history around a row that was loaded before and dropped since. */
 export async function openSessionHistoryAgain(
   reader: HistoryReader,
   seq: number,
@@ -118,14 +118,17 @@ export async function openSessionHistoryAgain(
 
 const hasEpoch = (page: SessionHistoryPage): page is SessionHistoryPage & { epoch: string } => page.epoch !== null
 
-/** An epoch is named after its log, with more behind it when the reader has closed an open end. */
+/**
+ * Whether a stream belongs to a log. Its epoch begins with the log's name, and may have a suffix when the reader has
+ * closed an open end.
+ */
 const isOfLog = (live: SessionStreamState | undefined, logId: string) => isEpochOfLog(live?.epoch, logId)
 
 const isEpochOfLog = (epoch: string | null | undefined, logId: string) => epoch?.split('~')[0] === logId
 
 /**
- * Where a stored row stands in a stream; null when it belongs to another one. A log gets its name when the session is taken
- * up again. Until then there is no other one.
+ * The number of a stored row in a stream; null when the row belongs to another log. A log without a name belongs to the
+ * session's only stream, because it gets the name when the session is resumed.
  */
 export const seqInEpoch = ({ seq, logId }: HistoryTarget, epoch: string | null): number | null =>
   seq !== undefined && epoch !== null && (logId === null || isEpochOfLog(epoch, logId)) ? seq : null
@@ -135,7 +138,9 @@ const holdsSeq = (live: SessionStreamState | undefined, seq: number) =>
 
 const endOf = ({ rows, baseSeq }: Pick<HistoryWindow, 'rows' | 'baseSeq'>) => rows.at(-1)?.seq ?? baseSeq
 
-/** True when the live transcript now holds all of the window. */
+/**
+ * Joins a loaded part of the history with the live transcript. Answers true when the live transcript has all of it now.
+ */
 export async function mergeWindowIntoLiveStream(
   reader: HistoryReader,
   window: HistoryWindow,
@@ -179,7 +184,7 @@ export async function mergeWindowIntoLiveStream(
   return write(withTranscriptStatus({ ...rebuilt, ...(subagentSteps && { subagentSteps }) }, live))
 }
 
-/** Goes on towards the end of the log. `rejoined`: the live transcript has been reached, and takes over. */
+/** Loads the next later part. `rejoined`: it has reached the live transcript, which is shown from now on. */
 export async function loadLaterAnchoredHistory(reader: HistoryReader): Promise<'rejoined' | 'stopped' | 'loaded'> {
   const { queryClient, agent, sessionId } = reader
   const view = cachedView(reader)

@@ -19,10 +19,10 @@ import {
 } from './live-stream.ts'
 import { isReadingHistory } from './read-state.ts'
 
-/** `complete`: there is nothing more. `stopped`: what was read no longer fits, and nothing has changed. */
+/** `complete`: there is nothing earlier. `stopped`: the loaded page no longer fits, so nothing was changed. */
 export type LoadedPage = 'complete' | 'loaded' | 'stopped'
 
-/** Puts the page of history in front that ends where the transcript begins. */
+/** Loads the page of history that ends where the transcript begins, and adds it there. */
 export async function loadEarlierSessionHistory(reader: HistoryReader): Promise<LoadedPage> {
   const { queryClient, agent, sessionId } = reader
   const anchored = queryClient.getQueryData<AnchoredTranscriptView>(queryKeys.sessionStreamAnchored(sessionId))

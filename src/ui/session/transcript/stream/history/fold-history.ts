@@ -4,28 +4,28 @@ import { foldHistoryUpdates } from '../apply-frame.ts'
 import { foldUpdates } from '../reducer/reduce.ts'
 import { createEmptySessionStream, type SessionStreamState, type SubagentSteps } from '../stream-state.ts'
 
-/** Where a loaded part of a history begins, and what it needs of the rest. */
+/** Where a loaded part of the history begins, and which earlier rows it needs. */
 export interface HistoryBase {
   baseSeq: number
   turnsBefore: number
-  /** Rows up to the base that the later ones need. */
+  /** Rows before the loaded part to which it refers. */
   closure: readonly SequencedUpdate[]
   skipped?: readonly unknown[]
 }
 
-/** A stretch of a log, by itself. */
+/** A loaded part of a log. */
 export interface HistoryWindow extends Omit<HistoryBase, 'closure'> {
   epoch: string
-  /** One row per number, in their order; those up to the base are its closure. */
+  /** One row for each number, in order. Those up to the base are rows to which the later ones refer. */
   rows: readonly SequencedUpdate[]
   subagentSteps?: SubagentSteps
 }
 
 export interface FoldedPage {
   state: SessionStreamState
-  /** The log goes on behind what was read. */
+  /** The log has more updates than were read. */
   needsRefetch: boolean
-  /** The log ends before what the page knows of it. */
+  /** The log ends before updates that the page has, so it was replaced. */
   wipedLog: boolean
 }
 
@@ -76,7 +76,7 @@ export function startStreamFromClosure(
   return foldHistoryUpdates(state, sessionId, updates)
 }
 
-/** The stream keeps the rows that it was made from, so that it can grow in both directions. */
+/** Builds a stream and keeps the rows that it was made from, so that earlier and later ones can be added. */
 export function buildStreamFromRows(sessionId: string, window: HistoryWindow): SessionStreamState {
   const { epoch, baseSeq, turnsBefore, rows, skipped, subagentSteps } = window
   const closure = rows.filter(({ seq }) => seq <= baseSeq)
@@ -85,7 +85,7 @@ export function buildStreamFromRows(sessionId: string, window: HistoryWindow): S
   return withSteps(startStreamFromClosure(sessionId, epoch, base, later, { keepsRows: true }), subagentSteps)
 }
 
-/** One row per number, in their order. Where two lists hold the same, the later list's counts. */
+/** Merges rows by their number, in order. When two lists have the same number, the later list counts. */
 export function rowsMergedBySeq(...lists: (readonly SequencedUpdate[])[]): SequencedUpdate[] {
   const rows = new Map(lists.flat().map((row) => [row.seq, row]))
   return [...rows.values()].toSorted((one, other) => one.seq - other.seq)
@@ -102,7 +102,10 @@ export function mergeSkipped(...lists: (readonly unknown[] | undefined)[]): read
   return known.size > 0 ? [...known.values()] : undefined
 }
 
-/** Each answer counts all steps of the cards that it shows: the newest count of each card is true. */
+/**
+ * Merges the numbers of subagents' steps. Each answer counts all steps of the subagents in it, so the newest count is
+ * right.
+ */
 export function mergeSubagentSteps(
   one: SubagentSteps | undefined,
   other: SubagentSteps | undefined,
@@ -121,7 +124,7 @@ function withSkipped(state: SessionStreamState, more: readonly unknown[] | undef
   return more?.length ? { ...state, skipped: mergeSkipped(state.skipped, more) } : state
 }
 
-/** As the last answer had them. */
+/** Sets what the last answer said about the agent's own record of the conversation. */
 export function withTranscriptStatus(
   state: SessionStreamState,
   { transcriptStatus, transcriptTruncated }: Pick<SessionStreamState, 'transcriptStatus' | 'transcriptTruncated'>,

@@ -8,14 +8,14 @@ import { createEmptySessionStream, type SessionStreamState } from '../stream-sta
 import { foldHistoryPage } from './fold-history.ts'
 import { readStateOf } from './read-state.ts'
 
-/** What the reads of a session's history work with. */
+/** What reading a session's history needs. */
 export interface HistoryReader {
   queryClient: QueryClient
   agent: BackendClient['agent']
   sessionId: string
 }
 
-/** A page of history is about as much as somebody scrolls through at one time, and is there at once. */
+/** The size of a page of history: about as much as somebody scrolls through at once, and quickly loaded. */
 export const historyBudget = { budgetBytes: 512 * 1024 }
 
 const maxPasses = 4
@@ -30,7 +30,7 @@ export interface StreamApplied {
   state: SessionStreamState
 }
 
-/** Hears of every frame and every read that was taken into a stream. */
+/** Notifies of each frame and each read that was applied to a stream. */
 export const streamApplied = new ListenerSet<StreamApplied>()
 
 export function afterSessionStreamApplied(
@@ -50,7 +50,7 @@ export const sessionStreamQuery = (reader: HistoryReader) =>
     staleTime: Infinity,
   })
 
-/** Reads a session's log on from where the page stands, together with the frames that come meanwhile. */
+/** Reads a session's log from where the page's stream ends, and applies the frames that come meanwhile. */
 export async function fetchSessionStream(reader: HistoryReader): Promise<SessionStreamState> {
   const { agent, sessionId } = reader
   const { promise: done, resolve: finish } = Promise.withResolvers<void>()
@@ -103,14 +103,14 @@ export async function fetchSessionStream(reader: HistoryReader): Promise<Session
   }
 }
 
-/** Not at once: a back end that never catches up would be asked without end. */
+/** Repeats a read after a pause. Without one, a back end that never catches up would be asked endlessly. */
 const readAgainSoon = ({ queryClient, sessionId }: HistoryReader) =>
   void setTimeout(() => requestSessionStreamRefetch(queryClient, sessionId), readAgainMs)
 
 const placeOf = (state: SessionStreamState | undefined): SessionHistorySince | undefined =>
   state?.epoch ? { epoch: state.epoch, sinceSeq: state.lastSeq } : undefined
 
-/** Takes in what came while the history was read. Frames behind a gap stay until the gap is closed. */
+/** Applies the frames that came while the history was read. Those after a gap wait until the gap is closed. */
 export function foldBufferedFrames(sessionId: string, before: SessionStreamState) {
   const read = readStateOf(sessionId)
   let state = before
@@ -131,7 +131,7 @@ export function foldBufferedFrames(sessionId: string, before: SessionStreamState
   return { state, needsRefetch, foldedMessageChunk }
 }
 
-/** Reads the session's stream anew; with a frame, until that one is reached. */
+/** Reads the session's stream again. With a frame, it is repeated until that frame is reached. */
 export function requestSessionStreamRefetch(
   queryClient: QueryClient,
   sessionId: string,
@@ -146,7 +146,7 @@ export function requestSessionStreamRefetch(
   else readAgain()
 }
 
-/** Waits for a read that is under way, and until its answer stands in the cache. */
+/** Waits until a running read has ended and its result is in the cache. */
 export async function waitForSessionStreamRead({ queryClient, sessionId }: HistoryReader): Promise<void> {
   for (let time = 0; time < 3; time++) {
     const { running } = readStateOf(sessionId)

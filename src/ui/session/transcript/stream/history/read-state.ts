@@ -1,16 +1,18 @@
 import type { SessionStreamFrame } from '#common/session/stream.ts'
 
-/** What a page keeps beside a session's stream while it reads the history. */
+/** What a page keeps for each session while it reads the history. */
 export interface ReadState {
-  /** A read that finds another one is out of date. */
+  /** Identifies the current read. A read that finds another token here is out of date. */
   token: object
-  /** Completes with the read that is under way. */
+  /** Resolves when the running read has ended. */
   running: Promise<void> | null
-  /** Frames that came during a read, and those behind a gap. */
+  /** Frames that came during a read, or after a gap. */
   buffer: SessionStreamFrame[]
-  /** The frame that could not be applied, and that the next read has to reach. */
+  /** The frame that couldn't be applied, and that the next read has to reach. */
   demanded: SessionStreamFrame | null
-  /** The log ended before what the page knows; seen twice, the log is right. */
+  /**
+   * The log ended before updates that the page has. When a second read confirms that, the page's stream is replaced.
+   */
   isDoubted: boolean
 }
 
@@ -24,5 +26,5 @@ export function readStateOf(sessionId: string): ReadState {
 
 export const isReadingHistory = (sessionId: string): boolean => Boolean(states.get(sessionId)?.running)
 
-/** What waits, and the read that is under way, belong to a history that is no longer true. */
+/** Drops the waiting frames and the running read of a session whose history was replaced. */
 export const forgetSessionReads = (sessionId: string): void => void states.delete(sessionId)

@@ -18,7 +18,7 @@ import {
 } from './fold-history.ts'
 import { historyBudget, type HistoryReader } from './live-stream.ts'
 
-/** What one subagent does, read by itself: of the session's log only its own entries and those that they need. */
+/** Streams of single subagents. Each contains only the subagent's entries and those to which they refer. */
 
 const cachedPanel = ({ queryClient, sessionId }: HistoryReader, toolCallId: string) =>
   queryClient.getQueryData<SubagentPanelData>(queryKeys.subagentPanel(sessionId, toolCallId))
@@ -43,7 +43,7 @@ export async function fetchSubagentPanel(reader: HistoryReader, toolCallId: stri
   }
 }
 
-/** Between a subagent's entries there are others, so they don't follow each other without a gap. */
+/** Builds a subagent's stream. Its numbers have gaps, because other entries lie between the subagent's. */
 function buildPanel(sessionId: string, window: HistoryWindow, lastSeq: number): SessionStreamState {
   const later = window.rows.filter(({ seq }) => seq > window.baseSeq)
   const closure = window.rows.filter(({ seq }) => seq <= window.baseSeq)
@@ -79,10 +79,10 @@ export async function loadEarlierSubagentPanel(reader: HistoryReader, toolCallId
   return base.baseSeq > 0 ? 'loaded' : 'complete'
 }
 
-/** By panel: what came while it was read again. */
+/** The frames that came while a panel was read again, by panel. */
 const keptFrames = new Map<string, SessionStreamFrame[]>()
 
-/** Offers a frame to each panel of its session. */
+/** Passes a frame to all panels of its session. */
 export function receiveSubagentPanelFrame(queryClient: QueryClient, frame: SessionStreamFrame): void {
   const { sessionId } = frame
   const panels = queryClient.getQueryCache().findAll({ queryKey: queryKeys.subagentPanels(sessionId) })
@@ -95,7 +95,7 @@ export function receiveSubagentPanelFrame(queryClient: QueryClient, frame: Sessi
   }
 }
 
-/** False when the panel has to be read again. */
+/** Applies a frame to a panel; answers false when the panel has to be read again. */
 function takeIn(queryClient: QueryClient, queryKey: QueryKey, panel: SubagentPanelData, frame: SessionStreamFrame) {
   if (!panel.served) {
     const { update } = frame

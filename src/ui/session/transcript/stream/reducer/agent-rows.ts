@@ -6,7 +6,7 @@ import type { StreamEdit } from './stream-edit.ts'
 
 type Update<Kind extends AcpSessionUpdate['sessionUpdate']> = Extract<AcpSessionUpdate, { sessionUpdate: Kind }>
 
-/** An agent sends its whole list each time that something in it is done: in one turn it stays one row. */
+/** Shows the agent's list of steps. Agents send the whole list with each change, so in one turn it stays one row. */
 export function applyPlanEntries(edit: StreamEdit, sent: PlanEntry[], parentToolCallId: string | undefined): void {
   if (!Array.isArray(sent)) return
   const entries = sent.filter((entry) => isRecord(entry) && typeof entry.content === 'string')

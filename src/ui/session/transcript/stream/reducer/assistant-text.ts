@@ -2,7 +2,7 @@ import type { ContentBlock } from '#common/session/acp.ts'
 import type { AssistantContent, AssistantDraft, AssistantEntry } from '../entries.ts'
 import type { StreamEdit } from './stream-edit.ts'
 
-/** Adds what the agent says next to a reply. Where another of its messages begins, a paragraph does. */
+/** Appends text to a reply. A new message of the agent begins a new paragraph. */
 export function appendAssistantContent<Reply extends AssistantContent>(reply: Reply, chunk: AssistantContent): Reply {
   const { lastSourceMessageId: before } = reply
   const { firstSourceMessageId: source } = chunk
@@ -43,14 +43,17 @@ export function appendAssistantContent<Reply extends AssistantContent>(reply: Re
   }
 }
 
-/** A pattern for this takes a time that grows with the square of a long run of spaces. */
+/**
+ * Removes whitespace at the end. It uses no regular expression, because that would take quadratic time for a long run
+ * of spaces.
+ */
 function withoutTrailingSpace(text: string): string {
   let end = text.length
   while (end > 0 && '\r\n '.includes(text[end - 1]!)) end--
   return text.slice(0, end)
 }
 
-/** Adds a part to the row that a subagent is writing, or begins one. */
+/** Appends a part to the reply that a subagent is writing, or begins one. */
 export function appendAssistantChunk(
   edit: StreamEdit,
   parentToolCallId: string | undefined,
@@ -75,7 +78,7 @@ function continuesRow(row: AssistantEntry, parentToolCallId: string | undefined,
   return row.parentToolCallId === parentToolCallId && (last === undefined || source === undefined || last === source)
 }
 
-/** Adds what the agent says to the reply that it is writing, or begins one. */
+/** Appends a part to the reply that the agent is writing, or begins one. */
 export function streamReply(edit: StreamEdit, part: ContentBlock, sourceMessageId: string | undefined): void {
   // Text after a tool call belongs behind it, unless it is still the message that was there before.
   if (edit.state.deferredToolCalls.length > 0 && !continuesMessage(edit.state.activeAssistantDraft, sourceMessageId)) {
@@ -109,7 +112,7 @@ function chunkOf({ record }: StreamEdit, part: ContentBlock, source: string | un
 const isBlank = (content: readonly ContentBlock[]) =>
   content.every((part) => part.type === 'text' && part.text.trim() === '')
 
-/** The reply that was being written becomes a row, and the tool calls that waited for it follow. */
+/** Turns the reply that was being written into a row, followed by the tool calls that waited for it. */
 export function commitAssistantDraft(edit: StreamEdit): void {
   const { activeAssistantDraft: draft, streamingPreview, deferredToolCalls } = edit.state
   if (!draft && deferredToolCalls.length === 0) return
@@ -118,7 +121,7 @@ export function commitAssistantDraft(edit: StreamEdit): void {
   for (const call of deferredToolCalls) edit.addRow(call)
 }
 
-/** Adds to what the agent thinks. */
+/** Appends to the agent's thought, or begins one. */
 export function appendThoughtChunk(edit: StreamEdit, parentToolCallId: string | undefined, part: ContentBlock): void {
   if (part.type !== 'text') return
   const place = parentToolCallId === undefined ? lastRowOfAgent(edit) : edit.rows.length - 1
@@ -137,7 +140,10 @@ export function appendThoughtChunk(edit: StreamEdit, parentToolCallId: string | 
   })
 }
 
-/** Subagents may do things while the agent thinks. -1 when a reply stands after all rows. */
+/**
+ * The index of the agent's last row, without those of subagents, which may work while the agent thinks. It is -1 while
+ * a reply is being written, because that comes after all rows.
+ */
 function lastRowOfAgent({ rows, state }: StreamEdit): number {
   if (state.streamingPreview) return -1
   return rows.findLastIndex(({ parentToolCallId }) => parentToolCallId === undefined)

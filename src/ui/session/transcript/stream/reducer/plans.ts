@@ -6,7 +6,7 @@ import { readPlanReviewMark } from '#common/session/plan-review-mark.ts'
 import type { PlanRevision, ToolCallEntry } from '../entries.ts'
 import { withMember, withoutKey, type StreamEdit } from './stream-edit.ts'
 
-/** Follows the plan through what the agent says; `before` is the row of the tool call that it tells of. */
+/** Tracks the agent's plan through its updates. `before` is the row of the tool call that an update is about. */
 export function applyPlanUpdate(edit: StreamEdit, update: AcpSessionUpdate, before?: ToolCallEntry): void {
   switch (update.sessionUpdate) {
     case 'agent_message_chunk': {
@@ -34,7 +34,7 @@ function growPlan(edit: StreamEdit, sourceId: string, text: string): void {
   writePlan(edit, { sourceId, markdown: latest?.sourceId === sourceId ? latest.markdown + text : text })
 }
 
-/** One source says one plan: what it says anew takes the place of what it said before. */
+/** Adds a version of the plan, or replaces the version from the same source. */
 function writePlan(edit: StreamEdit, revision: PlanRevision): void {
   const { plans } = edit.state
   const latest = plans.at(-1)
@@ -65,14 +65,17 @@ function applyPlanCall(edit: StreamEdit, update: ToolCallUpdate, before: ToolCal
   }
 }
 
-/** A call that has given its plan as input later shows what the person said to it, which is no plan. */
+/**
+ * The plan that a tool call proposes. A call whose input held the plan later shows the person's answer to it, which is
+ * no plan.
+ */
 function proposedPlanOf(update: ToolCallUpdate, before: ToolCallEntry | undefined): string | null {
   const isGiven = textOf(recordOf(before?.rawInput)?.plan) !== undefined
   const isGivenAnew = textOf(recordOf(update.rawInput)?.plan) !== undefined
   return isGiven && !isGivenAnew ? null : planTextOfToolCall(update)
 }
 
-/** The back end marks a plan that waits for the person, and the end of the wait. */
+/** Tracks whether a plan waits for the person's review, as the back end reports. */
 function followReview(edit: StreamEdit, { toolCallId: sourceId, _meta }: ToolCallUpdate): void {
   const review = readPlanReviewMark(_meta)
   if (!review) return
@@ -81,7 +84,7 @@ function followReview(edit: StreamEdit, { toolCallId: sourceId, _meta }: ToolCal
   if (outcome === 'accepted') edit.set({ approvedPlanSourceId: sourceId })
 }
 
-/** The agent keeps its plan in a file, and goes on writing it there. */
+/** Applies the agent's edits of the file in which it keeps its plan. */
 function applyPlanFileEdit(edit: StreamEdit, call: PlanCall, { status }: ToolCallUpdate): void {
   const { planFilePath, pendingPlanFileEdits, plans, openPlanFileRevision } = edit.state
   const { toolCallId } = call
@@ -110,7 +113,7 @@ function applyPlanFileEdit(edit: StreamEdit, call: PlanCall, { status }: ToolCal
   edit.set({ openPlanFileRevision: revision.sourceId })
 }
 
-/** Null when the text to replace is not there. */
+/** Null when the text to replace isn't there. */
 function applyFileEdit(text: string, edit: FileEdit): string | null {
   if (edit.kind === 'write') return edit.content
   const { oldString, newString, replaceAll } = edit

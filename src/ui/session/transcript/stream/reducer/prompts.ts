@@ -14,7 +14,7 @@ import type { QueuedPrompt } from '../stream-state.ts'
 import { commitAssistantDraft } from './assistant-text.ts'
 import { withMember, withoutKey, type StreamEdit } from './stream-edit.ts'
 
-/** A prompt reaches the agent. */
+/** Adds a prompt that has reached the agent. */
 export function applyUserPrompt(edit: StreamEdit, update: UserPromptUpdate): void {
   const { promptId, text, attachments, origin, steered, approvesPlan } = update
   commitAssistantDraft(edit)
@@ -45,7 +45,7 @@ export function applyPromptQueued(edit: StreamEdit, { type: _type, ...prompt }: 
   })
 }
 
-/** Held prompts wait in front of the queue. */
+/** Marks prompts that couldn't be sent. They are moved to the front of the queue. */
 export function applyPromptsHeld(edit: StreamEdit, { promptIds, detail }: PromptsHeldUpdate): void {
   const { queuedPrompts } = edit.state
   const isHeld = ({ promptId }: QueuedPrompt) => promptIds.includes(promptId)
@@ -73,7 +73,7 @@ function markDelivered(edit: StreamEdit, promptId: string): void {
   })
 }
 
-/** The agent repeats the prompt that it was given, or tells an older conversation anew. */
+/** Handles a message of the user that the agent sends: it repeats its prompt, or replays an older conversation. */
 export function applyUserContent(edit: StreamEdit, part: ContentBlock, messageId: string | undefined): void {
   const { lastUserFromPrompt, replayedUserMessage } = edit.state
   if (lastUserFromPrompt) return

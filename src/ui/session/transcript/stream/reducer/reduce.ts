@@ -29,14 +29,14 @@ import { parentToolCallOf } from '#common/agents/tool-call-meta.ts'
 import { applyToolCall } from './tool-calls.ts'
 import { applyTurnEnd } from './turn-ends.ts'
 
-/** Folds one entry of the log into the stream. Nothing but the two decides the result. @uncalled */
+/** Applies one entry of the log to the stream. The result depends on nothing else. @uncalled */
 export function reduceSessionStream(state: SessionStreamState, record: UpdateRecord): SessionStreamState {
   const edit = new StreamEdit(state, record)
   fold(edit)
   return edit.finish()
 }
 
-/** Folds entries in, in their order. The rows are copied once for all of them. */
+/** Applies entries in order. The rows are copied only once for all of them. */
 export function foldUpdates(
   state: SessionStreamState,
   sessionId: string,
@@ -104,7 +104,7 @@ function applySessionUpdate(edit: StreamEdit, update: SessionUpdate): void {
   }
 }
 
-/** What follows a prompt is no longer the agent's echo of it, and what follows a replayed message no part of that. */
+/** Ends the prompt's echo or a replayed message, because a different update follows. */
 function endUserMessage(edit: StreamEdit): void {
   edit.set({ lastUserFromPrompt: false, replayedUserMessage: null })
 }
@@ -167,8 +167,8 @@ function applyAgentUpdate(edit: StreamEdit, update: AcpSessionUpdate): void {
 }
 
 /**
- * Where older history is not loaded, rows from before are there only because others need them. One that changes again
- * has come back into the part that is shown. The end of a turn changes rows that nobody came back to.
+ * When older history isn't loaded, a few earlier rows are there only because others refer to them. One that changes
+ * again is shown from then on. Changes by the end of a turn don't count.
  */
 function markTouchedRows(edit: StreamEdit): void {
   const { seq, update } = edit.record

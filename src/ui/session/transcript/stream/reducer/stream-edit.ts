@@ -9,17 +9,17 @@ import {
   type PublishedToolCalls,
 } from '../tool-call-index.ts'
 
-/** One entry of a session's log on its way into the stream. */
+/** An entry of a session's log that is applied to the stream. */
 export interface UpdateRecord {
   type: 'update'
   sessionId: string
   update: SessionUpdate
-  /** ISO time; null for entries that a reader made up. */
+  /** The ISO 8601 time; null for entries that a reader has added. */
   at: string | null
   seq: number
 }
 
-/** What every row begins with. */
+/** The fields with which every row begins. */
 export interface RowStart {
   id: string
   sessionId: string
@@ -28,13 +28,13 @@ export interface RowStart {
 }
 
 /**
- * The next state while it is made. What changes is copied once, however many entries of the log are folded in, and what
- * stays is shared with the state before.
+ * Builds the next state of a stream. Changed parts are copied once, however many entries are applied, and unchanged
+ * ones are shared with the previous state.
  */
 export class StreamEdit {
-  /** The entry that is being folded in. */
+  /** The entry that is being applied. */
   record: UpdateRecord
-  /** Rows that this entry has made or changed. */
+  /** The indexes of the rows that this entry has added or changed. */
   readonly touched = new Set<number>()
   #state: SessionStreamState
   #ownsState = false
@@ -64,7 +64,7 @@ export class StreamEdit {
     this.#ownsState = true
   }
 
-  /** Ids are made from the log's numbering, so that a row has the same one whenever it is read. */
+  /** Begins a row. Its id is made from the log's numbers, so that it is the same whenever the log is read. */
   startRow(prefix: string): RowStart {
     const { sessionId, at, seq } = this.record
     return { id: `${prefix}-${seq}`, sessionId, sourceSeq: seq, ...(at !== null && { timestamp: at }) }
@@ -95,7 +95,7 @@ export class StreamEdit {
     this.#ownOpen = null
   }
 
-  /** Where the calls stand that are not done. */
+  /** The unfinished tool calls, with their places. */
   openCalls(): { place: number; call: ToolCallEntry }[] {
     return [...this.#calls.open].flatMap((id) => {
       const place = findToolCallRow(this.#calls, this.rows, id)
@@ -119,7 +119,7 @@ export class StreamEdit {
     })
   }
 
-  /** The edit must not be used afterwards. */
+  /** Answers the new state. The edit must not be used afterwards. */
   finish(): SessionStreamState {
     const { messages, deferredToolCalls, toolCallIndex } = this.#state
     if (toolCallIndex.publishedFor(this.#state) !== this.#calls) {

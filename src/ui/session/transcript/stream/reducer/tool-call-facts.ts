@@ -5,11 +5,11 @@ import { finiteNumberOf, recordOf, textOf, type JsonRecord } from '#common/json/
 import type { ToolCallStatus, ToolCallUpdate } from '#common/session/acp.ts'
 import type { ArtifactCall, ToolCallFacts } from '../entries.ts'
 
-/** An update of a tool call as the transcript takes it; what it doesn't mention is undefined. */
+/** The fields of a tool call's update. Those that it doesn't mention are undefined. */
 export interface ToolCallFields extends Omit<ToolCallFacts, 'terminalOutput' | 'artifact'> {
   title?: string
   status?: ToolCallStatus
-  /** What the call has written to its terminal since the last update. */
+  /** The terminal output since the last update. */
   outputChunk?: string
   artifactBeat?: Pick<ArtifactCall, 'toolName'> & Partial<ArtifactCall>
 }
@@ -55,7 +55,10 @@ function outputChunkOf(meta: JsonRecord | undefined): string | undefined {
 
 const sizeOf = (bytes: unknown) => (Number.isSafeInteger(bytes) && Number(bytes) > 0 ? Number(bytes) : undefined)
 
-/** Agents write the tools that Orvane offers them as `mcp__orvane__task_list`, `orvane.task_list` or `orvane/task_list`. */
+/**
+ * Matches the names under which agents call Orvane's own tools: `mcp__orvane__task_list`, `orvane.task_list` or
+ * `orvane/task_list`.
+ */
 const workspaceToolName = /^(?:tool: )?(?:mcp__)?orvane(?:__|[./])(\w+)$/i
 
 function workspaceToolOf(names: unknown[]): string | undefined {

@@ -7,7 +7,7 @@ import { isRunning } from '../tool-call-index.ts'
 import type { RowStart, StreamEdit } from './stream-edit.ts'
 import { toolCallFields, type ToolCallFields } from './tool-call-facts.ts'
 
-/** Takes in what the agent says of a tool call: the first time it gets a row, then the row follows. */
+/** Applies an update of a tool call. The first one adds a row, and later ones change it. */
 export function applyToolCall(edit: StreamEdit, update: ToolCallUpdate, before: ToolCallEntry | undefined): void {
   const asked = before ? undefined : findAskedCall(edit, update)
   // It began in a part of the history that is not loaded, and this alone doesn't say what it is.
@@ -30,7 +30,7 @@ export function applyToolCall(edit: StreamEdit, update: ToolCallUpdate, before: 
   if (before) settleStandardSubagentChildren(edit, before)
 }
 
-/** Some agents tell what a call does only when they ask whether they may run it. */
+/** The permission request for a tool call, because some agents describe the call only there. */
 function findAskedCall({ rows }: StreamEdit, update: ToolCallUpdate): ToolCallUpdate | undefined {
   if (isUsableTitle(update.title ?? undefined)) return undefined
   const { toolCallId } = update
@@ -82,8 +82,8 @@ function titleOfKind(kind: string = 'other'): string {
 }
 
 /**
- * Some subagents hold a conversation of their own, and the call that began it ends at once. That call stands for the
- * subagent as long as its conversation goes on.
+ * Keeps the call open that has started a subagent with a conversation of its own. The call itself ends at once, but
+ * stands for the subagent until that has ended.
  */
 export function codexSubagentPatch(
   { codexSubagentThreads: codexThreads }: SessionStreamState,
@@ -111,7 +111,7 @@ export function codexSubagentPatch(
   }
 }
 
-/** What a subagent was doing has ended with it. */
+/** Ends the open tool calls of a subagent that has ended. */
 export function settleStandardSubagentChildren(edit: StreamEdit, before: ToolCallEntry): void {
   const parent = edit.findToolCall(before.toolCallId)
   if (!parent?.subagentStandard || !isRunning(before.status) || isRunning(parent.status)) return

@@ -8,11 +8,11 @@ import { settled } from './tool-calls.ts'
 type TurnEnd = Extract<SessionUpdate, { type: 'turn_complete' | 'turn_closed' | 'error' }>
 
 export interface SettleOptions {
-  /** Subagents and work in the background go on after a turn. */
+  /** Leave subagents and background work open, which continue after a turn. */
   exemptLiveBackgroundWork?: boolean
-  /** Work in the background goes on even when its turn is cut off. */
+  /** Leave background work open, which continues even when its turn is interrupted. */
   exemptBackgroundTasks?: boolean
-  /** They say themselves when they end. */
+  /** Leave subagents open that report their own end. */
   exemptStandardSubagents?: boolean
 }
 
@@ -47,7 +47,7 @@ function endOf(update: TurnEnd): { outcome: TurnOutcome; exemptions: SettleOptio
   }
 }
 
-/** Ends what the agent left open when its turn ended. */
+/** Ends the tool calls that the agent left open when its turn ended. */
 export function settleOpenToolCalls(edit: StreamEdit, outcome: TurnOutcome, options: SettleOptions = {}): void {
   commitAssistantDraft(edit)
   const open = edit.openCalls()

@@ -14,7 +14,7 @@ export type TurnRetryNotice = Extract<SessionNotice, { kind: RetryNoticeKind }>
 export const isTurnRetryNotice = (notice: SessionNotice): notice is TurnRetryNotice =>
   notice.kind.startsWith('turn_retry')
 
-/** One row tells how a failed turn went on, from the failure to the end: each notice brings it up to date. */
+/** Updates the row that tells how a failed turn is retried, from the failure to the end. */
 export function applyTurnRetryNotice(edit: StreamEdit, notice: TurnRetryNotice): void {
   const { lastTurnError: error } = edit.state
   const at = edit.record.at ?? undefined
@@ -39,7 +39,7 @@ export function applyTurnRetryNotice(edit: StreamEdit, notice: TurnRetryNotice):
   edit.set({ lastTurnError: undefined, openOutage: isOpen ? { id: edit.rows[index]!.id, index } : undefined })
 }
 
-/** The turn that was tried again has come to its end. */
+/** Marks an outage as over, because the retried turn has finished. */
 export function recoverOutage(edit: StreamEdit): void {
   const place = placeOfOutage(edit)
   const row = edit.rows[place]
@@ -80,7 +80,7 @@ function beginOutage(notice: TurnRetryNotice, error: TurnError | undefined, at: 
 
 const familyOf = (notice: TurnRetryNotice) => ('failure' in notice ? textOf(notice.failure) : undefined)
 
-/** A retry that was sent, and another failure behind it. */
+/** The outage after a retry that has failed, too. */
 function withFailure(outage: TurnRetryOutage, error: TurnError | undefined): TurnRetryOutage {
   const { sent, failed, events } = outage
   if (!sent || !error) return outage
@@ -116,11 +116,11 @@ function follow(outage: TurnRetryOutage, notice: TurnRetryNotice, at: string | u
   }
 }
 
-/** A usage limit stops retries as the person does. */
+/** Why retrying has ended. A usage limit counts like a stop by the person. */
 const endReasonOf = (reason: string): TurnRetryEndReason =>
   reason === 'message' || reason === 'restart' || reason === 'exhausted' ? reason : 'stopped'
 
-/** The agent had said the failure in its own words, which now stand in the outage's story. */
+/** Removes the row in which the agent reported the same failure, because the outage's row contains it now. */
 function removeEcho(edit: StreamEdit, rowId: string, message: string): void {
   const place = edit.rows.findLastIndex(({ id }) => id === rowId)
   const row: TranscriptEntry | undefined = edit.rows[place]

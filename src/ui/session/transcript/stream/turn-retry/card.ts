@@ -3,7 +3,7 @@ import type { Translator } from '#contract/messages/translator.ts'
 import { failureText, isRetryableFailure, turnRetryFailureFamily, type FailureFamily } from './failure-family.ts'
 import { timeText } from '#ui/work/time/time-text.ts'
 
-/** What a session's card says of a failed turn that is, was or could be tried again. */
+/** What a session's card says of a failed turn and its retries. */
 export type TurnRetryState = { family: FailureFamily } & (
   | { kind: 'waiting'; at: number; attempt: number; max: number }
   | { kind: 'sending'; attempt: number; max: number }
@@ -32,7 +32,7 @@ export function turnRetryState(session: SessionRecord, now: number, isRetryOn: b
   return isOff ? { kind: 'off', family: turnRetryFailureFamily(undefined, lastError) } : null
 }
 
-/** Its card tells of that, and not of what came before. */
+/** Whether the session sleeps or waits for a limit: its card then says that, and nothing of earlier failures. */
 const isAsleep = ({ sleptAt, limitWaiting }: SessionRecord) => sleptAt !== undefined || limitWaiting !== undefined
 
 export function turnRetryTitle(t: Translator, state: TurnRetryState, now: number): string {

@@ -3,7 +3,7 @@ import type { SessionError } from '#common/session/record.ts'
 import type { MessageKey } from '#contract/messages/english.ts'
 import type { Translator } from '#contract/messages/translator.ts'
 
-/** The kind of failure that a retry is about. `other` is one that nobody has a name for. */
+/** The kind of failure that is retried; `other` for an unknown one. */
 export type FailureFamily = RetryKind | 'other'
 
 const texts: Record<FailureFamily, { sentence: MessageKey; reason: MessageKey; cause: MessageKey }> = {
@@ -37,19 +37,22 @@ const texts: Record<FailureFamily, { sentence: MessageKey; reason: MessageKey; c
 export const failureFamilyOf = (kind: unknown): FailureFamily =>
   typeof kind === 'string' && Object.hasOwn(texts, kind) ? (kind as FailureFamily) : 'other'
 
-/** What the session itself says of its failure is newer than what the retry was planned for. */
+/** The kind of a failure. The session's own error counts first, because it is newer than the planned retry. */
 export function turnRetryFailureFamily(kind: string | undefined, lastError: SessionError | undefined): FailureFamily {
   const family = failureFamilyOf(lastError?.code)
   return family === 'other' ? failureFamilyOf(kind) : family
 }
 
-/** A turn that failed like this may succeed when it is sent again. */
+/** Whether a turn with this error may succeed when it is sent again. */
 export const isRetryableFailure = (error: SessionError | undefined): boolean => {
   const family = failureFamilyOf(error?.code)
   return family !== 'other' && family !== 'quota_exhausted'
 }
 
-/** A whole sentence that also says what to do; a few words with the agent's name; or what stands behind "because of". */
+/**
+ * The text for a failure: a whole sentence that also says what to do, a few words with the agent's name, or the part
+ * after "because of".
+ */
 export function failureText(
   t: Translator,
   family: FailureFamily,

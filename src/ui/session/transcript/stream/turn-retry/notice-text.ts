@@ -1,7 +1,7 @@
 import type { StatusUpdate } from '#common/session/updates.ts'
 import type { Translator } from '#contract/messages/translator.ts'
 
-/** What a status update with a notice tells the person; undefined for a notice that has no words of its own. */
+/** The text for a status update's notice; undefined for a notice without one. */
 export function sendFailureNoticeText(t: Translator, { notice }: Pick<StatusUpdate, 'notice'>): string | undefined {
   const levelName = (level: string) => t(`approvals.mode.${level === 'edit' ? 'edit' : 'auto'}`)
   switch (notice?.kind) {

@@ -2,16 +2,16 @@ import type { Translator } from '#contract/messages/translator.ts'
 import type { FailureFamily } from './failure-family.ts'
 import { timeText } from '#ui/work/time/time-text.ts'
 
-/** How a failed turn went on, told by one row from the first failure to the end. */
+/** The story of a failed turn, from the first failure through its retries to the end. One row shows it. */
 export interface TurnRetryOutage {
   family: FailureFamily
-  /** `open`: it is still tried again. */
+  /** `open`: the turn is still being retried. */
   phase: 'open' | 'recovered' | 'ended'
-  /** ISO times here and below; absent when unknown. */
+  /** An ISO 8601 time, like the others below; absent when unknown. */
   startedAt?: string
   /** How many retries have failed so far. */
   failed: number
-  /** The last retry that was sent; without `max` it is tried until it works. */
+  /** The last retry that was sent. Without `max`, the turn is retried until it succeeds. */
   sent?: { at?: string; attempt: number; max?: number }
   recovered?: { at?: string; attempt?: number }
   end?: { reason: TurnRetryEndReason; at?: string; tries: number }
@@ -27,7 +27,7 @@ export type TurnRetryOutageEvent =
   | { kind: 'went-through'; attempt: number }
   | { kind: 'end'; reason: TurnRetryEndReason }
 
-/** The outage in one line. Without `now`, each time is told as on its own day. */
+/** The outage in one line. Without `now`, times are given without a date. */
 export function turnRetryOutageText(t: Translator, outage: TurnRetryOutage, now?: number): string {
   const wording = outage.family === 'server_error' ? 'server' : 'general'
   const told = (at: number) => timeText(at, now ?? at, t.locale)

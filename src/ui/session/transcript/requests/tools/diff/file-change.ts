@@ -5,10 +5,10 @@ import { baseName } from '#common/text/base-name.ts'
 
 export type DiffContent = Extract<ToolCallContent, { type: 'diff' }>
 
-/** What a tool call does to one file, or to a part of it. */
+/** What a tool call changes in one file, or in a part of it. */
 export interface FileChange {
   path: string
-  /** Of a whole file that is written anew, what it held. */
+  /** When the whole file is written: what is known of its earlier content. */
   overwrites: OverwriteMark | undefined
   oldText: string
   newText: string
@@ -18,7 +18,7 @@ export interface FileChange {
 }
 
 export interface DiffHunk {
-  /** How many unchanged lines are left out before it. */
+  /** How many unchanged lines are left out before this part. */
   skipped: number
   lines: readonly DiffLine[]
 }
@@ -26,25 +26,28 @@ export interface DiffHunk {
 export interface DiffLine {
   kind: 'same' | 'added' | 'removed'
   text: string
-  /** Its place in `oldText` for a removed line, else in `newText`. */
+  /** The line's index in `oldText` if it was removed, else in `newText`. */
   index: number
-  /** What differs from the line that it takes the place of. */
+  /** The parts that differ from the line that it replaces. */
   changed?: readonly TextRange[]
 }
 
 export type TextRange = readonly [start: number, end: number]
 
 const contextLines = 3
-/** Milliseconds for which the page may stand still; a change that needs more shows as one text in place of another. */
+/**
+ * The most milliseconds for comparing a change. When that isn't enough, the old text is shown as replaced by the new
+ * one.
+ */
 const maxDiffTime = 80
-/** Pairs of lines beyond are marked as a whole. */
+/** For more pairs of lines, no differences inside the lines are marked. */
 const maxPairedLines = 60
-/** Longer lines were written by no person. */
+/** In longer lines no differences are marked: they are generated. */
 const maxMarkedLength = 1_000
-/** Where less than this share of a line has stayed, marks inside it say nothing. */
+/** When a smaller share of a line has stayed, marking the differences in it would tell nothing. */
 const minKeptShare = 0.35
 
-/** Rows leave the page and come back; the same content is compared once. */
+/** The results for diffs that were compared already, because rows leave the page and come back. */
 const known = new WeakMap<DiffContent, FileChange>()
 
 export function describeChange(content: DiffContent): FileChange {
@@ -72,7 +75,7 @@ function compare({ path, oldText, newText, _meta }: DiffContent): FileChange {
 
 const withPlainLineEnds = (text: string) => text.replaceAll('\r\n', '\n')
 
-/** Agents send the passage that they replace, whose last line mostly goes without its end. */
+/** Adds a final line break. Agents send a replaced passage without one, which would show its last line as changed. */
 const withLastLineEnd = (text: string) => (text.endsWith('\n') ? text : `${text}\n`)
 
 function findHunks(before: string, after: string): DiffHunk[] {
@@ -89,7 +92,7 @@ function findHunks(before: string, after: string): DiffHunk[] {
   })
 }
 
-/** Moves the places on, past the line that it reads. */
+/** Reads a line of the patch, and advances the line numbers. */
 function readLine(line: string, places: { old: number; new: number }): DiffLine[] {
   const text = line.slice(1)
   switch (line[0]) {
@@ -119,7 +122,7 @@ function linesOf(kind: DiffLine['kind'], text: string): DiffLine[] {
     .map((line, index) => ({ kind, text: line, index }))
 }
 
-/** Lines that were removed, with as many added behind them, are taken as the same lines in a new form. */
+/** Marks the differing words. Removed lines that are followed by as many added ones are compared pair by pair. */
 function markWords(lines: readonly DiffLine[]): DiffLine[] {
   const marked = [...lines]
   for (let start = 0; start < lines.length; start++) {
@@ -163,10 +166,10 @@ function compareWords(before: string, after: string): { removed: TextRange[]; ad
   return kept < length * minKeptShare ? undefined : { removed, added }
 }
 
-/** Whether a text says already which file it is. */
+/** Whether a text contains the file's name. */
 export const namesFile = (text: string, path: string): boolean => text.includes(baseName(path))
 
-/** The changes of a tool call by file, in the order in which it names them. */
+/** The changes of a tool call, in the order in which it names the files. */
 export function listChanges(content: readonly ToolCallContent[] | undefined): FileChange[] {
   return (content ?? []).filter((entry) => entry.type === 'diff').map(describeChange)
 }

@@ -12,22 +12,22 @@ import type { DiffHunk, DiffLine, FileChange } from './file-change.ts'
 import styles from './file-diff.module.css'
 import { markTokens } from './mark-tokens.ts'
 
-/** Longer changes are cut here at first. */
+/** How many lines of a change are shown before it is unfolded. */
 const firstLines = 160
 
 interface FileDiffProps {
   change: FileChange
-  /** As the person knows the path; without it, the file is named elsewhere. */
+  /** The path to show; missing where the file is named elsewhere. */
   path?: string | undefined
-  /** Where its text begins in the file, from 1; without it, its lines have no numbers. */
+  /** The file's line, from 1, at which the text begins; without it, lines have no numbers. */
   startLine?: number | undefined
-  /** It fills a frame that somebody else has drawn. */
+  /** The caller draws a frame around the diff. */
   framed?: boolean
-  /** The section that it stands in: what is looked for in there unfolds it. */
+  /** The id of the section around the diff. A match of the search in there unfolds the diff. */
   sectionId?: string
 }
 
-/** What changes in one file, line by line, with the words that differ. */
+/** Shows the changes of one file line by line, with the differing words marked. */
 export function FileDiff({ change, path, startLine, framed = false, sectionId = '' }: FileDiffProps) {
   const t = useTranslation()
   const { overwrites } = change
@@ -84,7 +84,7 @@ export function FileDiff({ change, path, startLine, framed = false, sectionId = 
   )
 }
 
-/** "+12 −3" */
+/** Shows the numbers of changed lines, such as "+12 −3". */
 export function DiffStats({ added, removed }: Pick<FileChange, 'added' | 'removed'>) {
   return (
     <span data-chat-search-skip className={styles.stats}>
@@ -131,7 +131,10 @@ const Line = memo(function Line({
   )
 })
 
-/** Its ending, or the whole name of files such as `Dockerfile`. */
+/**
+ * The name by which the highlighter finds a file's language: its extension, or the whole name of files such as
+ * `Dockerfile`.
+ */
 const languageOf = (path: string) => /[^./\\]+$/.exec(path)?.[0]
 
 const linesBehindCut = (hunks: readonly DiffHunk[], limit: number) =>

@@ -6,7 +6,7 @@ export interface MarkedPart {
   tokens: CodeLine
 }
 
-/** Divides a line of code where marks begin and end, also inside a token. */
+/** Splits a highlighted line where marks begin and end, also inside of a token. */
 export function markTokens(line: CodeLine, marks: readonly TextRange[] = []): MarkedPart[] {
   const parts: { isMarked: boolean; tokens: CodeToken[] }[] = []
   const add = (token: CodeToken, isMarked: boolean) => {

@@ -6,17 +6,19 @@ export interface FileCandidate {
   column?: number
 }
 
-/** `src/app.ts`, `./app.ts:12`, `C:\code\app.ts:12:5`, `app.ts#L12`, `Makefile:3`. */
+/**
+ * Matches a path with an optional line: `src/app.ts`, `./app.ts:12`, `C:\code\app.ts:12:5`, `app.ts#L12`, `Makefile:3`.
+ */
 const pathWithPlace =
   /^(?<path>(?:[a-z]:)?[^\n:#*?"<>|`]+?)(?:(?::|#L)(?<line>\d+)(?:(?::|C)(?<column>\d+))?(?:-L?\d+)?)?$/i
-/** A folder in it, or an ending: words alone are no paths. */
+/** A path has a folder or an extension; a single word isn't taken for one. */
 const looksLikePath = /[\\/]|[^.\s]\.[a-z][\w-]{0,9}$/i
 
-/** What an inline code span may name; nothing when it can't be a file. One with blanks is rather a command. */
+/** The file that inline code may name; undefined when it can't be a path. Code with spaces is probably a command. */
 export const parseFileCandidate = (text: string): FileCandidate | undefined =>
   /\s/.test(text) ? undefined : parsePlace(text)
 
-/** Agents link to files as to pages: `[the cart](src/cart.ts#L12)`, `[notes](/home/ada/My%20notes.md)`. */
+/** The file that a markdown link names, as in `[the cart](src/cart.ts#L12)` or `[notes](/home/ada/My%20notes.md)`. */
 export const parseLinkedFile = (address: string): FileCandidate | undefined =>
   parsePlace((/^file:/i.test(address) ? fileUrlToPath(address) : percentDecode(address)) ?? '')
 

@@ -13,7 +13,7 @@ import { useTranscriptFiles } from './transcript-files.tsx'
 
 interface InlineFileReferenceProps {
   file: FileCandidate
-  /** As they stand while nobody knows whether there is such a file. */
+  /** Shown as they are until the file is known to exist. */
   children: ReactNode
 }
 
@@ -34,7 +34,7 @@ export function InlineFileReference({ file, children }: InlineFileReferenceProps
   )
 }
 
-/** Says how a file link opens its file outside of Orvane. */
+/** Says how a click opens the file outside of Orvane. */
 export function FileLinkClickHint() {
   const t = useTranslation()
   const apps = useFileApps()

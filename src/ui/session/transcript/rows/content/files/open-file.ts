@@ -18,14 +18,14 @@ import { TranscriptScopeContext } from '#ui/session/transcript/rows/transcript-s
 import type { FileCandidate } from './file-candidate.ts'
 import { OpenInPageContext } from './open-in-page.ts'
 
-/** What opens files outside of Orvane. */
+/** The applications that can open a file. */
 export interface FileApps {
-  /** Undefined when none is installed, or when the person wants the default application. */
+  /** The chosen editor; undefined when none is installed, or the person prefers the default application. */
   editorId: string | undefined
   refresh: () => void
 }
 
-/** Null in browsers, and where no program of this computer reaches the files. */
+/** Null in browsers, and when the files are on another computer. */
 export function useOutsideApps(): OutsideApps | null {
   const apps = useContext(OutsideAppsContext)
   const { editor, reveal } = useShellCapabilities()
@@ -44,7 +44,7 @@ export function useOutsideApps(): OutsideApps | null {
   }, [apps, editor, reveal, noteLast])
 }
 
-/** What opened something is remembered for the next time. */
+/** Adds that the application which opened something is remembered for the next time. */
 function withNote(apps: OutsideApps, noteLast: (editorId: string) => void): OutsideApps {
   const { openFileWithDefaultApp } = apps
   return {
@@ -79,7 +79,7 @@ export function useFileApps(): FileApps | null {
   return { editorId: target === defaultApp ? undefined : target, refresh }
 }
 
-/** What was held while somebody pressed a file's name. */
+/** The modifier keys that were held during a click. */
 export type ClickModifiers = Pick<MouseEvent, 'metaKey' | 'ctrlKey' | 'shiftKey'>
 
 const opensOutside = (click: ClickModifiers | undefined): boolean =>
@@ -90,7 +90,7 @@ interface FileOpening {
   editorId: string | undefined
 }
 
-/** Opens a file outside of Orvane. Agents name any file they like, and a press on its name must never start a program. */
+/** Opens a file outside of Orvane, but never runs a program: agents can name any file. */
 export async function openFileOutside(
   { apps, editorId }: FileOpening,
   { path, line, column }: FileCandidate,
@@ -107,8 +107,8 @@ export async function openFileOutside(
 }
 
 /**
- * Opens a file that a message, an attachment or a terminal names: where the page has it already, else over the page; and
- * outside of Orvane while Mod and Shift are held.
+ * Answers a function that opens a file named in a message, an attachment or a terminal. It opens in a view that has it
+ * already, or else in a preview over the page; with Mod and Shift held, outside of Orvane.
  */
 export function useFileOpener(): (file: FileCandidate, click?: ClickModifiers) => Promise<void> {
   const t = useTranslation()

@@ -1,8 +1,8 @@
 import { createContext } from 'react'
 import type { FileCandidate } from './file-candidate.ts'
 
-/** Answers whether the click is dealt with. */
+/** Opens a file in the page; answers false when the page doesn't show it. */
 export type OpenInPage = (file: FileCandidate) => Promise<boolean>
 
-/** What of the files that a text names the page shows itself. Null where it shows none. */
+/** Opens files in the surrounding page, if it has a view for them; else null. */
 export const OpenInPageContext = createContext<OpenInPage | null>(null)

@@ -3,7 +3,7 @@ import { useFileOpener, useOutsideApps } from './open-file.ts'
 
 interface TranscriptFiles {
   openFile: ReturnType<typeof useFileOpener>
-  /** Where the person can have a file opened outside of Orvane, links say how. */
+  /** Files can be opened outside of Orvane, so links explain how. */
   opensOutside: boolean
 }
 
@@ -12,7 +12,10 @@ const TranscriptFilesContext = createContext<TranscriptFiles | null>(null)
 /** Null outside of a transcript. */
 export const useTranscriptFiles = (): TranscriptFiles | null => use(TranscriptFilesContext)
 
-/** Opens the files that the rows of a transcript name. There may be hundreds, and each would read all that opens files. */
+/**
+ * Provides the file opener for all rows of a transcript. There may be hundreds of rows, and each would otherwise read
+ * the installed applications.
+ */
 export function TranscriptFilesProvider({ children }: { children: ReactNode }) {
   const openFile = useFileOpener()
   const opensOutside = useOutsideApps() !== null

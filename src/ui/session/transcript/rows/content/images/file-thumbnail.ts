@@ -2,10 +2,10 @@ import { queryOptions } from '@tanstack/react-query'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import type { BackendClient } from '#ui/foundation/client/backend-client.ts'
 
-/** Larger pictures show without their thumbnail. */
+/** Larger pictures get no thumbnail. */
 const maxThumbnailBytes = 20 * 1024 * 1024
 
-/** A picture on the back end's disk. Null for one that is too large. */
+/** The bytes of a picture on the back end's disk; null when it is too large. */
 export const fileThumbnailQuery = (app: Pick<BackendClient['app'], 'readFile'>, path: string) =>
   queryOptions({
     queryKey: queryKeys.fileThumbnail(path),

@@ -15,12 +15,15 @@ export interface ViewerImage {
 
 interface ImageViewerProps {
   images: readonly ViewerImage[]
-  /** Null while the viewer is closed. */
+  /** The index of the shown picture; null while the viewer is closed. */
   index: number | null
   onIndexChange: (index: number | null) => void
 }
 
-/** The arrow keys also lead to pictures of other machines. */
+/**
+ * One picture of the viewer. The arrow keys also lead to pictures of other hosts, which are loaded only when the person
+ * has allowed that.
+ */
 function ViewedImage({ src, alt }: ViewerImage) {
   const waitingHost = useWaitingImageHost(src)
   return waitingHost ? (
@@ -30,7 +33,7 @@ function ViewedImage({ src, alt }: ViewerImage) {
   )
 }
 
-/** Pictures at their full size, one at a time. The arrow keys lead to the others. */
+/** Shows pictures at full size, one at a time. The arrow keys lead to the others. */
 export function ImageViewer({ images, index, onIndexChange }: ImageViewerProps) {
   const t = useTranslation()
   const image = index === null ? undefined : images[index]

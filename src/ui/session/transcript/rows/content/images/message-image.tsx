@@ -12,7 +12,7 @@ interface MessageImageProps {
   alt: string
   onClick?: () => void
   className?: string | undefined
-  /** Counted from one among the pictures of its message: it names the saved file. */
+  /** The picture's number in its message, from 1, for the name of the saved file. */
   position?: number
 }
 

@@ -8,15 +8,15 @@ import { MessageImage } from './message-image.tsx'
 import styles from './message-images.module.css'
 
 interface ImagesOptions {
-  /** Of a thumbnail. */
+  /** The class of each thumbnail. */
   className?: string | undefined
-  /** Draws the blocks that are neither text nor a picture. */
+  /** Draws blocks that are neither text nor pictures. */
   renderOther?: (block: ContentBlock) => ReactNode
 }
 
 type ImageAlt = (index: number, count: number) => string
 
-/** Draws the blocks of a message. A press on a picture opens the viewer on all of them. */
+/** Draws the blocks of a message. Clicking a picture opens all of the message's pictures in the viewer. */
 export function useMessageImages(
   blocks: readonly ContentBlock[],
   altOf: ImageAlt,
@@ -48,7 +48,7 @@ export function useMessageImages(
   }
 }
 
-/** What a tool has answered, when there are pictures in it. */
+/** Shows a tool's answer when it contains pictures. */
 export function ToolOutputImages({ blocks, title }: { blocks: readonly ContentBlock[]; title: string }) {
   const altOf: ImageAlt = (index, count) => (count === 1 ? title : `${title} (${index + 1}/${count})`)
   const { rendered, viewer } = useMessageImages(blocks, altOf, { className: styles.toolImage })

@@ -1,6 +1,6 @@
 import { saveBlob } from '#ui/foundation/host/save-blob.ts'
 
-/** Pictures that came with the conversation. Those of other sites are theirs to offer. */
+/** Whether a picture can be saved: only one whose data is in the conversation, and none from another site. */
 export const canSaveImage = (src: string): boolean => /^data:image\/[\w.+-]+;base64,/.test(src)
 
 export async function saveImage(src: string, position: number): Promise<void> {
