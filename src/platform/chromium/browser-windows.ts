@@ -54,7 +54,7 @@ export function watchBrowserWindows(browser: Browser, options: BrowserWindowsOpt
   session.on<{ targetInfo: TargetInfo }>('Target.targetCreated', ({ targetInfo }) => meet(targetInfo))
   session.on<{ targetInfo: TargetInfo }>('Target.targetInfoChanged', ({ targetInfo }) => meet(targetInfo))
   session.on<{ targetId: string }>('Target.targetDestroyed', ({ targetId }) => {
-    if (ours.delete(targetId)) onClosed(targetId, ours.size === 0)
+    if (ours.delete(targetId)) onClosed(targetId, ours.size + expected.size === 0)
   })
   session.send('Target.setDiscoverTargets', { discover: true }).catch(() => {})
 

@@ -149,6 +149,7 @@ export function createChromiumShell(options: ChromiumShellOptions): Shell {
       await Promise.race([notices.end(), wait(lastWordsMs, undefined, { ref: false })])
       await browser.close()
     }
+    const endsWithWindows = firstDoor !== undefined && process.platform !== 'darwin'
     let isRetired = false
     /**
      * Ends the first browser with its last window. It has started with one, which is faster, and only a browser that
@@ -156,7 +157,7 @@ export function createChromiumShell(options: ChromiumShellOptions): Shell {
      * it.
      */
     const retire = () => {
-      if (!firstDoor || isStopping || process.platform === 'darwin') return
+      if (!endsWithWindows || isStopping) return
       isRetired = true
       running = null
       retiring = close().then(() => void (retiring = null))
@@ -164,6 +165,9 @@ export function createChromiumShell(options: ChromiumShellOptions): Shell {
     }
     void browser.ended.then((reason) => {
       if (isRetired) return
+      // Its last window was closed while the next one was on its way, and it heard of that too late.
+      const hasWindow = allWindows().some((window) => window.targetId)
+      if (endsWithWindows && reason === orderlyEnd && !hasWindow && !isStopping) return retire()
       running = null
       spare = null
       for (const window of allWindows()) window.markClosed()
