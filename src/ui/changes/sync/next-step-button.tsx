@@ -4,6 +4,7 @@ import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import type { ChangesWorktree } from '../data/changes-worktree.ts'
 import { useSyncDetect } from '#ui/work/git/sync-reads.ts'
 import { operationNameKeys, useWorktreeStatus } from '#ui/work/git/worktree-git-state.ts'
+import { useIsGitWriting } from '#ui/work/git/git-writes.ts'
 import { useOperationActions } from '#ui/work/git/use-operation-actions.tsx'
 import { ArchiveTaskButton, PullRequestButton, RemoteStepButton } from './step-buttons.tsx'
 import { useWorktreeUpdate } from './update/use-worktree-update.tsx'
@@ -72,9 +73,10 @@ function ReviewConflictsButton({ onClick }: { onClick: () => void }) {
 function ContinueButton({ path, status }: { path: string; status: StatusAnswer }) {
   const t = useTranslation()
   const { onContinue, dialog } = useOperationActions(path, { showsFiles: true })
+  const isGoingOn = useIsGitWriting(path)
   return (
     <>
-      <Button size="sm" variant="primary" onClick={onContinue}>
+      <Button size="sm" variant="primary" loading={isGoingOn} onClick={onContinue}>
         {t('worktreePill.operationContinue', { operation: t(operationNameKeys[status.operation!]) })}
       </Button>
       {dialog}
