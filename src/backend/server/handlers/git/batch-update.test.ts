@@ -35,9 +35,14 @@ async function openBatch(published: string[], unpublished: string[] = []) {
 
   async function runToEnd(ids: string[], options?: BatchUpdateOptions) {
     const { id } = await batch.runBatchUpdate(repoId, ids, options)
-    // Each item runs dozens of git processes.
-    await vi.waitFor(() => expect(batch.getBatchUpdateRun(id)?.state).toBe('completed'), { timeout: 150_000 })
-    return batch.getBatchUpdateRun(id)!
+    const readRun = () => batch.getBatchUpdateRun(id)!
+    const countEnded = () => readRun().items.filter(({ status }) => !['pending', 'running'].includes(status)).length
+    // Each item runs dozens of git processes, so each is waited for by itself.
+    for (let ended = 1; ended <= ids.length; ended++) {
+      await vi.waitFor(() => expect(countEnded()).toBeGreaterThanOrEqual(ended))
+    }
+    await vi.waitFor(() => expect(readRun().state).toBe('completed'))
+    return readRun()
   }
   async function addWorktree(branch: string) {
     const at = await repository.addWorktree(branch)
