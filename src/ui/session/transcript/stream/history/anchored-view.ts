@@ -103,16 +103,21 @@ export async function openSessionHistoryAgain(
   const epoch = cachedStream(reader)?.epoch
   if (!epoch) return 'stale'
   const page = await agent.getSessionHistoryEarlier(sessionId, { epoch, beforeSeq: seq, ...historyBudget })
-  if (!isCurrent() || !hasEpoch(page) || page.epoch !== epoch) return 'stale'
+  if (!hasEpoch(page) || page.epoch !== epoch) return 'stale'
   const window = windowOf(page)
-  writeView(reader, {
+  const view: AnchoredTranscriptView = {
     state: buildStreamFromRows(sessionId, window),
     anchorSeq: seq,
     later: { afterSeq: endOf(window) },
     // Nobody has asked for a stored row, and those have no negative ids.
     anchorRowId: -seq,
-  })
-  await loadLaterAnchoredHistory(reader)
+  }
+  // The row is the last of these. Without what follows it, it could not stand where it was read.
+  const next = await readLater(reader, view).catch(() => null)
+  if (!isCurrent()) return 'stale'
+  const whole = next ? viewWith(reader, view, next) : view
+  writeView(reader, whole)
+  if (next) await goOnWith(reader, whole, next)
   return 'anchored'
 }
 
@@ -184,31 +189,63 @@ export async function mergeWindowIntoLiveStream(
   return write(withTranscriptStatus({ ...rebuilt, ...(subagentSteps && { subagentSteps }) }, live))
 }
 
-/** Loads the next later part. `rejoined`: it has reached the live transcript, which is shown from now on. */
-export async function loadLaterAnchoredHistory(reader: HistoryReader): Promise<'rejoined' | 'stopped' | 'loaded'> {
-  const { queryClient, agent, sessionId } = reader
-  const view = cachedView(reader)
-  const { epoch, rows, baseSeq = 0, turnsBefore = 0, skipped, subagentSteps } = view?.state ?? {}
-  if (!view || !epoch) return 'stopped'
-  const known = rows?.toArray() ?? []
-  const end = endOf({ rows: known, baseSeq })
+interface LaterHistory {
+  /** The stretch that was there, with what follows it. */
+  window: HistoryWindow
+  page: SessionHistoryPage
+}
 
+/** Null when the log was replaced. */
+async function readLater(
+  { agent, sessionId }: HistoryReader,
+  { state, later }: AnchoredTranscriptView,
+): Promise<LaterHistory | null> {
+  const { epoch, rows, baseSeq = 0, turnsBefore = 0, skipped, subagentSteps } = state
+  if (!epoch) return null
   const page = await agent.getSessionHistoryAround(sessionId, {
-    later: { epoch, afterSeq: view.later.afterSeq },
+    later: { epoch, afterSeq: later.afterSeq },
     ...historyBudget,
   })
-  const isSameView = () => cachedView(reader) === view
-  if (!isSameView()) return 'stopped'
-  if (page.epoch !== epoch) return leaveOldLog(reader)
-
+  if (page.epoch !== epoch) return null
   const window: HistoryWindow = {
     epoch,
     baseSeq,
     turnsBefore,
-    rows: rowsMergedBySeq(page.closure ?? [], known, page.updates),
+    rows: rowsMergedBySeq(page.closure ?? [], rows?.toArray() ?? [], page.updates),
     skipped: mergeSkipped(skipped, page.skipped),
     subagentSteps,
   }
+  return { window, page }
+}
+
+const viewWith = (
+  { sessionId }: HistoryReader,
+  view: AnchoredTranscriptView,
+  { window, page }: LaterHistory,
+): AnchoredTranscriptView => ({
+  ...view,
+  state: withSteps(buildStreamFromRows(sessionId, window), page.subagentSteps),
+  later: page.later ?? { afterSeq: endOf(window) },
+})
+
+/** Loads the next later part. `rejoined`: it has reached the live transcript, which is shown from now on. */
+export async function loadLaterAnchoredHistory(reader: HistoryReader): Promise<'rejoined' | 'stopped' | 'loaded'> {
+  const view = cachedView(reader)
+  if (!view?.state.epoch) return 'stopped'
+  const next = await readLater(reader, view)
+  if (cachedView(reader) !== view) return 'stopped'
+  return next ? goOnWith(reader, view, next) : leaveOldLog(reader)
+}
+
+async function goOnWith(
+  reader: HistoryReader,
+  view: AnchoredTranscriptView,
+  next: LaterHistory,
+): Promise<'rejoined' | 'stopped' | 'loaded'> {
+  const { queryClient, sessionId } = reader
+  const { window, page } = next
+  const { epoch } = window
+  const isSameView = () => cachedView(reader) === view
   const newEnd = endOf(window)
   const live = cachedStream(reader)
   if (live?.epoch === epoch && (!page.later || newEnd >= (live.baseSeq ?? 0))) {
@@ -219,12 +256,9 @@ export async function loadLaterAnchoredHistory(reader: HistoryReader): Promise<'
     }
   } else if (live?.epoch && live.epoch !== epoch) requestSessionStreamRefetch(queryClient, sessionId)
 
-  if (!isSameView() || newEnd <= end) return 'stopped'
-  writeView(reader, {
-    ...view,
-    state: withSteps(buildStreamFromRows(sessionId, window), page.subagentSteps),
-    later: page.later ?? { afterSeq: newEnd },
-  })
+  const { rows, baseSeq = 0 } = view.state
+  if (!isSameView() || newEnd <= endOf({ rows: rows?.toArray() ?? [], baseSeq })) return 'stopped'
+  writeView(reader, viewWith(reader, view, next))
   return 'loaded'
 }
 
