@@ -140,6 +140,9 @@ test('what a person reads stays before their eyes while they leave, search, jump
   const older = await scroll(page, list, 200)
   await leaveAndReturn(page, list)
   await expectUnmoved(page, older)
+  // Only the latest messages are read at first.
+  await page.reload()
+  await expectUnmoved(page, older)
 
   const banner = page.getByText('Viewing earlier messages')
   // The last of these pages joins the live conversation.

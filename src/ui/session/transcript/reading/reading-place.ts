@@ -1,5 +1,5 @@
 import { useSyncExternalStore } from 'react'
-import { recordOf, textOf } from '#common/json/read.ts'
+import { parseJson, recordOf, textOf } from '#common/json/read.ts'
 import { ListenerSet } from '#ui/foundation/client/event-hub.ts'
 import { paneStates, type PaneIdentity } from '#ui/session/view/pane-state.ts'
 import type { ScrollPosition } from '../rows/list/scroll-view.ts'
@@ -22,6 +22,8 @@ const positionKey = (sessionId: string) => `scroll:${sessionId}`
 const maxSessions = 500
 /** Where each session was last read, in any pane. */
 const lastRead = new Map<string, ScrollPosition>()
+/** Sessions that somebody has read in this page. Of the others, another window may know more. */
+const readHere = new Set<string>()
 
 /**
  * The reading place of one pane. Without a pane, it is that of the session. A new pane begins where the session was
@@ -33,6 +35,7 @@ export function readingPlaceOf(sessionId: string, pane: PaneIdentity | null): Re
     key: pane ? [pane.viewId, pane.itemId, sessionId].join('\n') : sessionId,
     read: () => (pane && parsePosition(paneStates.read(pane, key))) ?? lastRead.get(sessionId) ?? null,
     write(position) {
+      readHere.add(sessionId)
       lastRead.delete(sessionId)
       lastRead.set(sessionId, position)
       if (lastRead.size > maxSessions) lastRead.delete(lastRead.keys().next().value!)
@@ -51,6 +54,36 @@ function parsePosition(stored: unknown): ScrollPosition | null {
   if (rowId === undefined || typeof offset !== 'number') return null
   return { rowId, viewOffset: offset, ...(typeof seq === 'number' && { seq }) }
 }
+
+const storageKey = 'orvane.reading'
+const maxStored = 100
+
+/** The sessions that were left somewhere before their end, the latest last. */
+function readStored(): [sessionId: string, place: unknown][] {
+  const stored = parseJson(localStorage.getItem(storageKey) ?? '')
+  if (!Array.isArray(stored)) return []
+  return stored.flatMap((each) => (Array.isArray(each) && typeof each[0] === 'string' ? [[each[0], each[1]]] : []))
+}
+
+/** Lets the next page begin where this one was read. */
+export function storeReadingPlaces(): void {
+  const own = [...lastRead].filter(([id, position]) => readHere.has(id) && position !== 'end')
+  const places = [
+    ...readStored().filter(([id]) => !readHere.has(id)),
+    ...own.map(([id, position]) => [id, storedPosition(position)]),
+  ]
+  localStorage.setItem(storageKey, JSON.stringify(places.slice(-maxStored)))
+}
+
+/** For who was in none of these sessions since the page was loaded. */
+export function restoreReadingPlaces(): void {
+  for (const [id, place] of readStored()) {
+    const position = parsePosition(place)
+    if (position && !lastRead.has(id)) lastRead.set(id, position)
+  }
+}
+
+export const forgetStoredPlaces = (): void => localStorage.removeItem(storageKey)
 
 /** The row at which a session opens, after a click on a search result or link. */
 export interface TranscriptStart {
