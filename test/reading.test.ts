@@ -110,8 +110,8 @@ test('what a person reads stays before their eyes while they leave, search, jump
   await page.reload()
   await list.getByText('One more line.').last().waitFor()
 
-  // The agent may have written more than a turn of the wheel by now.
-  await scroll(page, list, -3000).catch(() => {})
+  // The agent may have written more than many turns of the wheel by now.
+  while ((await readParts(page)).length === 0) await scroll(page, list, -3000).catch(() => {})
   await scroll(page, list, -600)
   await list.getByRole('button', { name: 'Ran 2 commands' }).nth(2).click()
   const openSteps = list.getByRole('button', { expanded: true })
