@@ -27,10 +27,10 @@ import { useTurnMarkers, useTurnReplies } from './use-turn-markers.ts'
  * `useScrollControls()`.
  */
 export function TranscriptView({ children }: { children: ReactNode }) {
-  const [controls] = useState(createScrollControls)
+  const [scrollControls] = useState(createScrollControls)
   return (
-    <ScrollControlsContext value={controls}>
-      <ScrollTargetContext value={controls}>{children}</ScrollTargetContext>
+    <ScrollControlsContext value={scrollControls}>
+      <ScrollTargetContext value={scrollControls}>{children}</ScrollTargetContext>
     </ScrollControlsContext>
   )
 }

@@ -5,7 +5,7 @@ import { onUserInterrupt } from './reader-input.ts'
 import { viewOffsetOf, type RowPosition, type ScrollView } from './scroll-view.ts'
 
 /** After so many frames without a change, the loaded rows have been added. */
-const idleFramesBeforeEnd = 3
+const HOLD_IDLE_FRAMES = 3
 
 export interface RowHold {
   /** Call it when the list has other rows. */
@@ -73,7 +73,7 @@ export function holdRowThroughChanges(view: ScrollView, row: RowPosition, onEnd:
     frame = requestAnimationFrame(() => {
       itemsChanged()
       if (hasEnded || cancelPlacement) return
-      if (idleFrames + 1 >= idleFramesBeforeEnd) end()
+      if (idleFrames + 1 >= HOLD_IDLE_FRAMES) end()
       else endWhenIdle(idleFrames + 1)
     })
   }

@@ -14,9 +14,9 @@ import {
  * The most frames for placing a row: one second at 60 frames a second. Rows that still change their size after that are
  * left alone.
  */
-const maxFrames = 60
+const PLACE_MAX_FRAMES = 60
 /** A row that has kept its place for so many frames is placed. */
-const stableFrames = 3
+const PLACE_STABLE_FRAMES = 3
 
 /** `reader`: the person did something, so the placement has ended. */
 export type PlacementEnd = 'settled' | 'reader'
@@ -64,7 +64,7 @@ export function placeRow(
     const index = list.getState().indexByKey(rowId)
     const position = listPosition(view, rowId)
     if (index === undefined || position === undefined) return true
-    if (index === awayFromIndex) return frames >= maxFrames
+    if (index === awayFromIndex) return frames >= PLACE_MAX_FRAMES
 
     const top = rowTop(element, rowId)
     const { scrollTop } = element
@@ -76,7 +76,7 @@ export function placeRow(
       element.scrollTop = target
       quietFrames = 0
     }
-    return (quietFrames >= stableFrames && top !== null) || frames >= maxFrames
+    return (quietFrames >= PLACE_STABLE_FRAMES && top !== null) || frames >= PLACE_MAX_FRAMES
   }
   return everyFrame(element, step, onDone)
 }
@@ -91,7 +91,7 @@ export function scrollToEndUntilSettled(view: ScrollView, onDone: () => void): (
     } else {
       quietFrames++
     }
-    return (quietFrames >= stableFrames && isLaidOut(view)) || frames >= maxFrames
+    return (quietFrames >= PLACE_STABLE_FRAMES && isLaidOut(view)) || frames >= PLACE_MAX_FRAMES
   }
   return everyFrame(element, step, onDone)
 }

@@ -1,6 +1,6 @@
 import { afterEach, expect, test } from 'vitest'
 import { frames } from '../testing/test-page.tsx'
-import { lockUntilLoaded, observeRowSize } from './row-sizes.ts'
+import { lockUntilLoaded, observeRowSizes } from './row-sizes.ts'
 
 const picture = (width: number, height: number) =>
   URL.createObjectURL(
@@ -20,7 +20,7 @@ function openRow() {
   image.src = picture(100, 120)
   row.append(image)
   document.body.append(row)
-  observeRowSize(row)
+  observeRowSizes(row)
   lockUntilLoaded(row, () => 300)
   return { row, image }
 }

@@ -5,14 +5,14 @@ interface RowSize {
 }
 
 /** Smaller differences don't count, because browsers round sizes. */
-const tolerancePx = 1
+const ROW_SIZE_TOLERANCE = 1
 
 /** The minimum sizes of rows whose pictures aren't loaded yet. */
 const locks = new WeakMap<HTMLElement, RowSize>()
 let observer: ResizeObserver | undefined
 
 /** Watches the size of a row, until the answered function is called. */
-export function observeRowSize(row: HTMLElement): () => void {
+export function observeRowSizes(row: HTMLElement): () => void {
   observer ??= new ResizeObserver((changes) => {
     for (const { target, contentBoxSize } of changes) {
       const size = contentBoxSize[0]
@@ -38,7 +38,7 @@ function takeSize(row: HTMLElement, { inlineSize, blockSize }: RowSize): void {
  * room than before.
  */
 const hasOutgrown = (lock: RowSize, { inlineSize, blockSize }: RowSize) =>
-  Math.abs(inlineSize - lock.inlineSize) > tolerancePx || blockSize > lock.blockSize + tolerancePx
+  Math.abs(inlineSize - lock.inlineSize) > ROW_SIZE_TOLERANCE || blockSize > lock.blockSize + ROW_SIZE_TOLERANCE
 
 function applyLock(row: HTMLElement, size: RowSize): void {
   locks.set(row, size)

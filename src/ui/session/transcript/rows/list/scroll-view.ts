@@ -25,14 +25,14 @@ export type ScrollPosition = 'end' | RowPosition
 /** A view that is at most this far from its end counts as being there. */
 export const atEndPx = 2
 /** How much the list's own content length may exceed the page's. */
-export const endSlackPx = 4
+export const END_SLACK_PX = 4
 
 export const distanceToEnd = ({ scrollHeight, clientHeight, scrollTop }: Element): number =>
   scrollHeight - clientHeight - scrollTop
 
 /** Whether the page has laid out all that the list knows of. The list estimates the size of rows that aren't drawn. */
 export function isLaidOut({ element, list }: ScrollView): boolean {
-  return element.scrollHeight + endSlackPx >= list.getState().contentLength
+  return element.scrollHeight + END_SLACK_PX >= list.getState().contentLength
 }
 
 export const rowAttribute = 'data-conversation-row'

@@ -1,6 +1,6 @@
 import { useLayoutEffect, useRef, type ReactNode } from 'react'
 import type { ListEntry } from '../entries/list-entries.ts'
-import { lockUntilLoaded, observeRowSize, releaseRow } from './row-sizes.ts'
+import { lockUntilLoaded, observeRowSizes, releaseRow } from './row-sizes.ts'
 import { rowAttribute } from './scroll-view.ts'
 import styles from './transcript-list.module.css'
 
@@ -17,7 +17,7 @@ export function TranscriptRow({ entry, knownHeight, children }: TranscriptRowPro
   useLayoutEffect(() => {
     const row = ref.current
     if (!row) return
-    const stopObserving = observeRowSize(row)
+    const stopObserving = observeRowSizes(row)
     const unlock = lockUntilLoaded(row, () => knownHeight(entry.id))
     return () => {
       stopObserving()

@@ -10,7 +10,7 @@ import { watchFollowIntent } from './reader-input.ts'
 import { atEndPx, distanceToEnd, findFirstVisibleRow, type ScrollPosition, type ScrollView } from './scroll-view.ts'
 
 /** A view counts as near its end within this share of its height. */
-const nearEndFraction = 0.25
+const NEAR_END_FRACTION = 0.25
 
 export interface ScrollerEvents {
   onVisibleRangeChange?: ((start: number, end: number) => void) | undefined
@@ -68,7 +68,7 @@ export function createTranscriptScroller(
     pageTop = element.getBoundingClientRect().top
     const next = {
       isAtEnd: isFollowing() || distance <= atEndPx,
-      isNearEnd: distance <= element.clientHeight * nearEndFraction,
+      isNearEnd: distance <= element.clientHeight * NEAR_END_FRACTION,
       start,
       end,
     }
