@@ -4,7 +4,6 @@ import { createPageValue, type PageValue } from '#ui/foundation/page-value.ts'
 import { listenForSpeech } from '#ui/voice/capture/live-detector.ts'
 import { createMicrophoneGate, requestMicrophonePermission } from '#ui/voice/capture/microphone-permission.ts'
 import { openMicrophone, type MicrophoneOptions } from '#ui/voice/capture/open-microphone.ts'
-import { createPartialWindow } from '#ui/voice/capture/partial-window.ts'
 import { recordSpeech } from '#ui/voice/capture/record-speech.ts'
 import {
   gateRecordedSpeech,
@@ -14,13 +13,9 @@ import {
   type SpeechGate,
 } from '#ui/voice/capture/speech-gate.ts'
 import type { VoiceErrorKind, VoiceStatus } from '#ui/voice/dictation-status.ts'
-import {
-  EngineBusyError,
-  VoiceCancelledError,
-  VoiceTimeoutError,
-  type SpokenText,
-  type VoiceRequest,
-} from '#ui/voice/engine/engine-client.ts'
+import { EngineBusyError, VoiceCancelledError, VoiceTimeoutError } from '#ui/voice/engine/engine-client.ts'
+import { createLiveText } from './live-text.ts'
+import { createPendingSentences } from './pending-sentences.ts'
 import { registerDictation, type StopReason } from './registration.ts'
 import { DictationRun, RunEndedError, type DictationRunConfig } from './run.ts'
 import { readSpokenCommand, type SpokenCommand } from './spoken-commands.ts'
@@ -35,13 +30,6 @@ export interface Heard {
   keepDraft: boolean
   /** The prompt's text when this was said. The person may have typed since. */
   draftThen: string | undefined
-}
-
-/** A sentence of a hands-free dictation that isn't transcribed yet. */
-interface Sentence {
-  samples: Samples
-  /** The prompt's text when the sentence began. */
-  draftThen: string
 }
 
 /** Where the dictated text goes. */
@@ -77,8 +65,6 @@ export interface Dictation {
 
 /** The recording stops by itself after this time, or it would fill the memory. */
 const maxRecordingMs = 15 * 60_000
-/** When live text takes longer than this, no more is made: the recognizer needs its time for the final text. */
-const maxPartialMs = 800
 
 /**
  * Starts to listen, and hands the recognised text to `place`. The microphone is closed at the end in any case. With
@@ -188,53 +174,21 @@ export function startDictation(options: DictationOptions, place: DictationPlace,
   async function listen(): Promise<void> {
     const vadBaseUrl = await run.prepare()
     const { client } = run
-    const frames = createPartialWindow(recordedSpeechGate.preSpeechPadMs, speechSampleRate)
-    /** The sentences that aren't written yet, by their number. */
-    const sentences = new Map<number, Sentence>()
-    let lastSentence = 0
-    let snapshot: VoiceRequest<SpokenText> | undefined
-    let hasTimeForPartials = true
-    let isSpeech = false
+    const sentences = createPendingSentences(place.readDraft)
+    const liveText = createLiveText({
+      transcribe: (audio) => client.transcribe(audio, { language: options.language, draft: place.readDraft() }),
+      show: showPartial,
+    })
     let failure: Error | undefined
 
-    const hearSnapshot = (audio: Samples) => {
-      const own = client.transcribe(audio, { language: options.language, draft: place.readDraft() })
-      snapshot = own
-      own.result
-        .then(({ text, elapsedMs }) => {
-          hasTimeForPartials = elapsedMs <= maxPartialMs
-          if (snapshot === own) showPartial(text)
-        })
-        .catch(() => {})
-        .finally(() => {
-          if (snapshot === own) snapshot = undefined
-        })
-    }
-    const forgetSnapshot = () => {
-      isSpeech = false
-      frames.close()
-      snapshot?.cancel()
-      snapshot = undefined
-    }
     const speech = client.startStream({
       language: options.language,
       draft: place.readDraft(),
       onPartial: (_index, text) => showPartial(text),
       onSegment(index, { text }) {
-        const written = sentences.get(index)
-        sentences.delete(index)
+        const draftThen = sentences.take(index)
         showPartial('')
-        if (!run.active) return
-        const before = place.readDraft()
-        hand(text, true, written?.draftThen)
-        const after = place.readDraft()
-        // What was said after it goes behind it.
-        for (const later of sentences.values()) {
-          const typedOn = before.slice(later.draftThen.length)
-          if (before.startsWith(later.draftThen) && after.endsWith(typedOn)) {
-            later.draftThen = after.slice(0, after.length - typedOn.length)
-          }
-        }
+        if (run.active) sentences.keepBehind(() => hand(text, true, draftThen))
       },
       onFailed(_index, error) {
         failure ??= error
@@ -252,27 +206,24 @@ export function startDictation(options: DictationOptions, place: DictationPlace,
       const hear = (news: SpeechNews) => {
         switch (news.type) {
           case 'speech-start':
-            sentences.set(lastSentence + 1, { samples: new Float32Array(), draftThen: place.readDraft() })
-            return frames.open()
+            sentences.begin()
+            return liveText.begin()
           case 'speech-confirmed':
-            isSpeech = true
-            return
-          case 'frame': {
-            const audio = frames.pushFrame(news.samples, isSpeech && !snapshot && hasTimeForPartials)
-            return audio && hearSnapshot(audio)
-          }
+            return liveText.confirm()
+          case 'frame':
+            return liveText.hear(news.samples)
           case 'misfire':
-            sentences.delete(lastSentence + 1)
-            forgetSnapshot()
+            sentences.drop()
+            liveText.end()
             return showPartial('')
           case 'speech-end': {
-            const { draftThen } = sentences.get(lastSentence + 1) ?? { draftThen: place.readDraft() }
-            sentences.delete(lastSentence + 1)
-            forgetSnapshot()
-            if (!run.active || !hasSpeechEnergy(news.samples, speechSampleRate, recordedSpeechGate)) return
-            sentences.set(++lastSentence, { samples: news.samples, draftThen })
+            liveText.end()
+            if (!run.active || !hasSpeechEnergy(news.samples, speechSampleRate, recordedSpeechGate)) {
+              return sentences.drop()
+            }
+            const index = sentences.complete(news.samples)
             // A recognizer that is slower than the speaker has them wait. One that failed answers no more.
-            if (!failure) speech.enqueue(lastSentence, news.samples)
+            if (!failure) speech.enqueue(index, news.samples)
           }
         }
       }
@@ -292,10 +243,7 @@ export function startDictation(options: DictationOptions, place: DictationPlace,
       await run.wait(speech.finish())
       if (failure) throw failure
     } catch (err) {
-      heard = joinSegments(
-        Array.from(sentences.values(), ({ samples }) => samples),
-        speechSampleRate / 2,
-      )
+      heard = joinSegments(sentences.unwritten(), speechSampleRate / 2)
       speech.cancel()
       throw err
     }
