@@ -4,8 +4,8 @@ import { taskFilterStateKey } from '#common/task-query/parse-query.ts'
 import { useLatest } from '#ui/foundation/helpers/use-latest.ts'
 import type { TaskSearch } from '../model/search/task-filters.ts'
 
-/** Somebody who types a word makes shorter pauses between its letters, also where they look for each of them. */
-const pauseMs = 400
+/** Somebody who types a word makes shorter pauses between its letters. */
+const pauseMs = 250
 
 interface Typed {
   tabId: string | undefined
