@@ -28,7 +28,7 @@ export function findChangedTests(since: string | boolean, paths: readonly string
   const changed = [...new Set([...differing, ...untracked])]
   const read = (file: string) => readFileSync(join(root, file), 'utf8')
   const found = findReachedTests({ files, changed, read })
-  console.log(`What differs from ${base} are ${changed.length} files, which reach ${found.length} files of tests.`)
+  console.log(`Files that differ from ${base}: ${changed.length}. Files of tests that they reach: ${found.length}.`)
   const wanted = paths.map((path) => path.replaceAll('\\', '/').replace(/^\.\/|\/$/g, ''))
   return wanted.length === 0 ? found : found.filter((file) => wanted.some((path) => `${file}/`.startsWith(`${path}/`)))
 }
