@@ -8,7 +8,7 @@ import { loadEarlierSessionHistory } from '../transcript/stream/history/earlier-
 import { receiveSessionStreamFrame } from '../transcript/stream/receive-frame.ts'
 import { end, numbered, prompt, say } from '../transcript/stream/testing/test-updates.ts'
 import { useSessionStream } from '../transcript/stream/use-session-transcript.ts'
-import { registerDictation } from '#ui/voice/dictation/registration.ts'
+import { createDictationRegistration } from '#ui/voice/dictation/registration.ts'
 import { ContinuousReader } from './continuous-reader.tsx'
 
 test('new replies are read, but neither earlier history nor into an open microphone', async () => {
@@ -59,7 +59,7 @@ test('new replies are read, but neither earlier history nor into an open microph
   reply('The first.', 7)
   await expect.poll(() => said).toEqual(['The first.'])
 
-  const dictation = registerDictation({ phase: 'recording', target: null, stop() {}, isOnScreen: () => true })
+  const dictation = createDictationRegistration({ phase: 'recording', target: null, stop() {}, isOnScreen: () => true })
   reply('The second.', 10)
   await expect.element(screen.getByText('8')).toBeVisible()
   expect(said).toEqual(['The first.'])

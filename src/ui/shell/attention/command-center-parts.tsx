@@ -10,7 +10,7 @@ import {
   Volume2,
   type LucideIcon,
 } from 'lucide-react'
-import { Fragment, useRef } from 'react'
+import { Fragment, useRef, type ReactNode } from 'react'
 import type { InstanceFlags } from '#contract/desktop-channels/host-bridge.ts'
 import { FitStageScope, HideFromStage, ShowFromStage, useFitStage } from '#ui/components/fit/fit-stage.tsx'
 import { StatusDot } from '#ui/components/primitives/badges/badge.tsx'
@@ -105,10 +105,11 @@ interface TipProps {
   name: string
   commands: readonly [string, string?]
   rows: readonly CommandCenterTipRow[] | undefined
-  devInstance: InstanceFlags['devInstance']
+  /** Only in a development instance. */
+  devSection: ReactNode
 }
 
-export function CommandCenterTip({ name, commands: [command, alias], rows, devInstance }: TipProps) {
+export function CommandCenterTip({ name, commands: [command, alias], rows, devSection }: TipProps) {
   const t = useTranslation()
   const combos = new Set([useEffectiveCombo(command), useEffectiveCombo(alias)])
   combos.delete(null)
@@ -136,12 +137,12 @@ export function CommandCenterTip({ name, commands: [command, alias], rows, devIn
           ))}
         </div>
       )}
-      {devInstance && <DevInstanceSection {...devInstance} />}
+      {devSection}
     </div>
   )
 }
 
-function DevInstanceSection({ branch, label, worktree, commit }: NonNullable<InstanceFlags['devInstance']>) {
+export function DevInstanceSection({ branch, label, worktree, commit }: NonNullable<InstanceFlags['devInstance']>) {
   const t = useTranslation()
   const fact = (Icon: LucideIcon, name: string, value: string | undefined, className?: string) =>
     value && (

@@ -13,7 +13,12 @@ import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useFlows } from '../frame/flows.ts'
 import { useAriaKeyShortcuts } from '../frame/top-bar/command-button.tsx'
 import { useIsShed } from '../frame/top-bar/shed.tsx'
-import { CommandCenterChips, CommandCenterTakeoverIcon, CommandCenterTip } from './command-center-parts.tsx'
+import {
+  CommandCenterChips,
+  CommandCenterTakeoverIcon,
+  CommandCenterTip,
+  DevInstanceSection,
+} from './command-center-parts.tsx'
 import { commandCenterStatus, commandCenterTipRows } from './command-center-status.ts'
 import styles from './command-center.module.css'
 import { useInboxJump } from './inbox-jump.ts'
@@ -44,15 +49,15 @@ export function CommandCenter({ voice, windows }: CommandCenterProps) {
   const paletteKeys = useAriaKeyShortcuts('go-to-task')
 
   if (takeover) return <Takeover takeover={takeover} />
-  const chips = (status.state === 'waiting' || status.state === 'working') && (
-    <CommandCenterChips status={status} showsWords={showsWords} />
-  )
-  if (!hasPalette && !chips) return null
-  const nothingWaits = summary?.count === 0
+  const showsChips = status.state === 'waiting' || status.state === 'working'
+  if (!hasPalette && !showsChips) return null
+  const goToNextIdle = summary?.count === 0
   const name = t(hasPalette ? 'titleBar.commandCenter.placeholder' : 'inboxJump.next')
   const { devInstance } = getHostBridge() ?? {}
   const placeholder = devInstance ? (devInstance.branch ?? devInstance.label) : name
-  const content = chips || (
+  const content = showsChips ? (
+    <CommandCenterChips status={status} showsWords={showsWords} />
+  ) : (
     <>
       <Search aria-hidden size={14} />
       <span className={styles.placeholder}>{placeholder}</span>
@@ -72,11 +77,11 @@ export function CommandCenter({ voice, windows }: CommandCenterProps) {
             aria-label={status.sentence ? `${name}. ${status.sentence}` : name}
             aria-keyshortcuts={hasPalette ? paletteKeys : nextKeys}
             aria-haspopup={hasPalette ? 'dialog' : undefined}
-            aria-disabled={(!hasPalette && nothingWaits) || undefined}
+            aria-disabled={(!hasPalette && goToNextIdle) || undefined}
             className={mergeClassNames(styles.field, hasPalette && styles.wide)}
             onClick={() => {
               if (hasPalette) hotkeys?.executeById('go-to-task')
-              else if (!nothingWaits) goToNext()
+              else if (!goToNextIdle) goToNext()
             }}
           >
             {content}
@@ -87,7 +92,7 @@ export function CommandCenter({ voice, windows }: CommandCenterProps) {
             name={name}
             commands={hasPalette ? ['go-to-task', 'go-to-task-alt'] : ['go-to-next-needs-you-task']}
             rows={commandCenterTipRows(summary, machines, t)}
-            devInstance={devInstance}
+            devSection={devInstance && <DevInstanceSection {...devInstance} />}
           />
         </TooltipContent>
       </Tooltip>
@@ -97,7 +102,7 @@ export function CommandCenter({ voice, windows }: CommandCenterProps) {
           icon={ArrowRight}
           label={t('inboxJump.next')}
           shortcut="go-to-next-needs-you-task"
-          aria-disabled={nothingWaits || undefined}
+          aria-disabled={goToNextIdle || undefined}
           onClick={goToNext}
         />
       )}

@@ -2,7 +2,7 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { isPageNeeded } from '#ui/foundation/unsaved-work.ts'
 import type { Samples } from '#ui/voice/workers/messages.ts'
 import { startDictation, type DictationOptions, type DictationPlace, type Heard } from './dictation.ts'
-import { dictationController, registerDictation, type StopReason } from './registration.ts'
+import { dictationController, createDictationRegistration, type StopReason } from './registration.ts'
 import { readSpokenCommand } from './spoken-commands.ts'
 
 test.each([
@@ -18,7 +18,7 @@ test.each([
 test('a second dictation ends the first, whose text stays where it is', () => {
   const stops: [string, StopReason][] = []
   const register = (target: string) =>
-    registerDictation({
+    createDictationRegistration({
       phase: 'recording',
       target,
       stop: (reason) => stops.push([target, reason]),

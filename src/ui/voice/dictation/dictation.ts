@@ -16,7 +16,7 @@ import type { VoiceErrorKind, VoiceStatus } from '#ui/voice/dictation-status.ts'
 import { EngineBusyError, VoiceCancelledError, VoiceTimeoutError } from '#ui/voice/engine/engine-client.ts'
 import { createLiveText } from './live-text.ts'
 import { createPendingSentences } from './pending-sentences.ts'
-import { registerDictation, type StopReason } from './registration.ts'
+import { createDictationRegistration, type StopReason } from './registration.ts'
 import { DictationRun, RunEndedError, type DictationRunConfig } from './run.ts'
 import { readSpokenCommand, type SpokenCommand } from './spoken-commands.ts'
 
@@ -87,7 +87,7 @@ export function startDictation(options: DictationOptions, place: DictationPlace,
     keepsDraft ||= reason === 'keep-draft'
     stop()
   }
-  const handle = registerDictation({
+  const handle = createDictationRegistration({
     phase: unwritten ? 'transcribing' : undefined,
     target: place.target,
     isOnScreen: place.isOnScreen,

@@ -32,7 +32,7 @@ const partialText = createPageValue('')
 let activeToken: object | undefined
 
 /** Makes this the page's only dictation. The one before it is stopped, and its text stays where it was written. */
-export function registerDictation(registration: DictationRegistration): DictationHandle {
+export function createDictationRegistration(registration: DictationRegistration): DictationHandle {
   const token = {}
   // Until it is written, speech exists only in this page.
   const releasePage = holdUnsavedWork()
