@@ -1,46 +1,17 @@
 import { useMutation, useQuery, useQueryClient } from '@tanstack/react-query'
 import { useEffect, useEffectEvent } from 'react'
 import type { Organisation, Whoami } from '#common/account/account.ts'
-import { toast } from '#ui/components/toasts/toast.tsx'
-import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { refreshAccountMutation } from '#ui/foundation/events/account-queries.ts'
 import { useAppSetting, useSetSetting } from '#ui/foundation/settings/app-settings.ts'
-import { translate } from '#ui/foundation/settings/locale.tsx'
-import { useAuthState, userDataStaleMs, whoamiQuery } from '#ui/shell/gate/auth-state.ts'
+import { useAuthState, whoamiQuery } from '#ui/shell/gate/auth-state.ts'
 
 /** Whether somebody is signed in to the maker's account. Without the maker's service nobody is. */
 export const useIsSignedIn = (): boolean => useAuthState().data?.authenticated === true
 
-/** @uncalled */
-export function useUser() {
-  const { account } = useBackendClient()
-  return useQuery({
-    queryKey: queryKeys.qmUser(),
-    queryFn: () => account.getUser(),
-    enabled: useIsSignedIn(),
-    staleTime: userDataStaleMs,
-  })
-}
-
 export const useWhoami = () => useQuery({ ...whoamiQuery(useBackendClient()), enabled: useIsSignedIn() })
 
 export const useRefreshAccountMutation = () => useMutation(refreshAccountMutation(useBackendClient(), useQueryClient()))
-
-/** Reads the account again, and tells whether that failed. @uncalled */
-export function useRefreshAccountAction(): { run: () => void; failed: boolean } {
-  const { data, isError, mutate } = useRefreshAccountMutation()
-  const tellFailure = () => void toast.error({ title: translate('auth.menu.refreshAccountFailed') })
-  return {
-    run: () =>
-      mutate(undefined, {
-        onSuccess: (isRead) =>
-          isRead ? void toast.success({ title: translate('auth.menu.refreshAccountDone') }) : tellFailure(),
-        onError: tellFailure,
-      }),
-    failed: isError || data === false,
-  }
-}
 
 const organizationKey = 'activeOrganizationId'
 

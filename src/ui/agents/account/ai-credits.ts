@@ -1,5 +1,5 @@
 import { useQuery } from '@tanstack/react-query'
-import { areCreditsUsedUp, type AiUsageBreakdown } from '#common/account/account.ts'
+import { areCreditsUsedUp } from '#common/account/account.ts'
 import { isRecord } from '#common/json/read.ts'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
@@ -18,23 +18,6 @@ export function useAiCredits() {
     queryKey: queryKeys.aiCredits(id),
     queryFn: () => (id === null ? null : account.getAiCredits(id)),
     enabled: isSignedIn && id !== null,
-    staleTime: creditsStaleMs,
-  })
-}
-
-/** What the organisation's credits were spent on. @uncalled */
-export function useAiUsageBreakdown({
-  organizationId = null,
-  usageId = '',
-}: {
-  organizationId?: string | null
-  usageId?: string
-}) {
-  const { account } = useBackendClient()
-  return useQuery({
-    queryKey: queryKeys.aiUsageBreakdown(organizationId, usageId),
-    queryFn: () => (organizationId && usageId ? account.getAiUsageBreakdown(organizationId, usageId) : null),
-    enabled: usageId !== '',
     staleTime: creditsStaleMs,
   })
 }
@@ -69,24 +52,4 @@ export function useAiQuotaNotice(): { pending: boolean; acknowledge: () => void 
       if (notice) mutate({ key: noticeKey, value: JSON.stringify({ ...notice, acknowledged: true }) })
     },
   }
-}
-
-export interface AiUsageShare {
-  /** Null for the share of all smaller entries together. */
-  action: string | null
-  /** In per cent. */
-  share: number
-}
-
-const namedSegments = 5
-
-/** A breakdown as the shares of a bar, the largest first. @uncalled */
-export function buildAiUsageShares(entries: AiUsageBreakdown): { rows: AiUsageShare[]; segments: AiUsageShare[] } {
-  const sums = new Map<string, number>()
-  for (const { action, tokensUsed } of entries) sums.set(action, (sums.get(action) ?? 0) + tokensUsed)
-  const kept = [...sums].filter(([, sum]) => sum > 0).toSorted(([, one], [, other]) => other - one)
-  const total = kept.reduce((all, [, sum]) => all + sum, 0)
-  const rows = kept.map(([action, sum]): AiUsageShare => ({ action, share: (sum * 100) / total }))
-  const rest = rows.slice(namedSegments).reduce((all, { share }) => all + share, 0)
-  return { rows, segments: [...rows.slice(0, namedSegments), ...(rest > 0 ? [{ action: null, share: rest }] : [])] }
 }

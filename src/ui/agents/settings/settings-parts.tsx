@@ -7,7 +7,6 @@ import { Button, type ButtonProps } from '#ui/components/primitives/button/butto
 import { mergeClassNames } from '#ui/components/primitives/class-names.ts'
 import { iconClass, type IconComponent } from '#ui/components/primitives/icons/icon-class.ts'
 import { TruncationTooltip } from '#ui/components/primitives/tooltip/truncation-tooltip.tsx'
-import { VisuallyHidden } from '#ui/components/primitives/visually-hidden.tsx'
 import {
   CommandInput,
   CommandItem,
@@ -17,7 +16,6 @@ import {
 } from '#ui/components/surfaces/command-list.tsx'
 import { SwitchMark } from '#ui/components/surfaces/switch-mark.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { TextWithSlots } from '#ui/components/menus/menu-items.tsx'
 import type { SettingsOption } from '#ui/work/agents/agent-options.ts'
 import type { SettingsGroup } from './presets.ts'
 import styles from './settings.module.css'
@@ -247,23 +245,5 @@ export function NewSessionConfirm({ reason, onContinue, onBack }: NewSessionConf
         </Button>
       </div>
     </div>
-  )
-}
-
-/** Tells which button opens an agent's settings. @uncalled */
-export function AgentSetupHint({ icon: Icon }: { icon: IconComponent }) {
-  const t = useTranslation()
-  return (
-    <TextWithSlots
-      text={({ icon = '' }) => t('onboarding.guided.agents.setupBodyRescanned', { icon })}
-      names={{
-        icon: (
-          <>
-            <Icon aria-hidden className={iconClass('sm')} />
-            <VisuallyHidden>{t('onboarding.guided.agents.setupButton')}</VisuallyHidden>
-          </>
-        ),
-      }}
-    />
   )
 }

@@ -1,5 +1,5 @@
 import type { PlainMessageKey } from '#contract/messages/english.ts'
-import type { PullRequestReviewSummary } from '#ui/work/menus/links/link-items.ts'
+import type { PullRequestReviewSummary } from '#ui/work/menus/links/review-summary.ts'
 
 export type ReviewTone = 'good' | 'bad' | 'waiting'
 

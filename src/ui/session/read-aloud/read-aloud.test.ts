@@ -4,12 +4,8 @@ import { createTestLog } from '#ui/session/transcript/stream/testing/test-backen
 import { end, prompt, say } from '#ui/session/transcript/stream/testing/test-updates.ts'
 import { locateTextInRendered } from './locate-text.ts'
 import type { ReadAloudRequest } from './read-aloud-engine.ts'
-import {
-  cancelReadRequest,
-  readAloudFromTerminal,
-  terminalLinesAtPointer,
-  type ReadAloudContext,
-} from './read-from-terminal.ts'
+import { cancelReadRequest, readAloudFromTerminal, type ReadAloudContext } from './read-from-terminal.ts'
+import { terminalLinesAtPointer } from '../uncalled/transcript-parts.tsx'
 import { markdownBlockToSpeech, type SpeechPhrases, type SpeechSegment } from '#ui/voice/read-aloud/speech-text.ts'
 
 const phrases: SpeechPhrases = {

@@ -1,5 +1,4 @@
 import { wait } from '#common/async/wait.ts'
-import type { Terminal } from '@xterm/xterm'
 import type { BackendClient } from '#ui/foundation/client/backend-client.ts'
 import { foldHistoryPage } from '#ui/session/transcript/stream/history/fold-history.ts'
 import { historyBudget } from '#ui/session/transcript/stream/history/live-stream.ts'
@@ -7,24 +6,6 @@ import { shownRows } from '#ui/session/transcript/stream/shown-rows.ts'
 import { locateTextInRendered } from './locate-text.ts'
 import type { ReadAloudEngine, SpokenReply } from './read-aloud-engine.ts'
 import { spokenReplyOf } from './read-from-message.ts'
-
-/** How many rows above the pointer are searched: about a paragraph in a narrow terminal. */
-const maxRows = 20
-
-/** The lines at the pointer and above it, the nearest first. @uncalled */
-export function terminalLinesAtPointer(
-  { element, rows, buffer }: Pick<Terminal, 'element' | 'rows' | 'buffer'>,
-  clientY: number,
-): string[] {
-  const bounds = element?.getBoundingClientRect()
-  if (!bounds || rows === 0 || bounds.height === 0) return []
-  const row = Math.floor((clientY - bounds.top) / (bounds.height / rows))
-  const { active } = buffer
-  const first = active.viewportY + Math.min(rows - 1, Math.max(0, row))
-  return Array.from({ length: maxRows }, (_, above) => active.getLine(first - above)?.translateToString(true) ?? '')
-    .map((line) => line.trimEnd())
-    .filter((line) => line !== '')
-}
 
 const newestRequests = new Map<string, object>()
 

@@ -1,6 +1,5 @@
 import { Clock, MonitorUp } from 'lucide-react'
 import type { ListedAgentAccount } from '#common/agents/accounts.ts'
-import type { ArchivedSession } from '#common/session/archived-session.ts'
 import type { SessionRecord } from '#common/session/record.ts'
 import { baseName } from '#common/text/base-name.ts'
 import type { Translator } from '#contract/messages/translator.ts'
@@ -55,20 +54,3 @@ function placeOf(session: SessionRecord, t: Translator): string {
   if (homeKindOf(session) === 'task-folder') return t('taskDetail.session.global')
   return session.worktreePath ? baseName(session.worktreePath) : t('taskDetail.worktree.noPath')
 }
-
-/** The tooltip of an archived session. @uncalled */
-export const archivedSessionTip = (
-  { label, worktreePath }: Pick<ArchivedSession, 'label' | 'worktreePath'>,
-  { agentName, livedInTaskFolder }: { agentName: string; livedInTaskFolder: boolean },
-  t: Translator,
-): NonNullable<ResourceRowModel['tip']> => ({
-  title: label,
-  rows: [
-    { label: t('taskDetail.tip.agent'), value: agentName },
-    { label: t('taskDetail.tip.status'), value: t('taskDetail.tip.archived') },
-    livedInTaskFolder
-      ? { label: t('taskDetail.tip.home'), value: t('taskDetail.session.taskFolderSub') }
-      : { label: t('taskDetail.tip.worktree'), value: baseName(worktreePath) },
-    { label: t('taskDetail.tip.path'), value: worktreePath },
-  ],
-})

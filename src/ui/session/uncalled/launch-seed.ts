@@ -1,6 +1,8 @@
+import type { QueryClient } from '@tanstack/react-query'
 import type { AgentListEntry } from '#common/agents/agent-list.ts'
 import type { AgentPreset, LaunchOptions } from '#common/agents/selection/launch-options.ts'
 import { noLaunchOverrides, type SessionLaunchOverrides } from '#ui/work/agents/launch-choice.ts'
+import { launcherSurface, startingAgentValueFor, type StartingAgent } from '../workspace/launch/starting-agent.ts'
 
 /** An agent or one of its presets, picked from a list. */
 export interface LaunchPick {
@@ -52,3 +54,7 @@ const copyOptions = ({
   configOverrides: { ...configOverrides },
   launchConfigOverrides: { ...launchConfigOverrides },
 })
+
+/** The agent that is preselected in the launcher, as far as the page has read its settings. */
+export const readLauncherStartingAgent = (queryClient: QueryClient): StartingAgent =>
+  startingAgentValueFor(launcherSurface, queryClient)

@@ -16,14 +16,44 @@ import {
   useMemo,
   useState,
   useSyncExternalStore,
+  type ReactNode,
 } from 'react'
 import { DockRoot, dockTheme } from '#ui/components/dock/dock-root.tsx'
 import { HiddenScope } from '#ui/components/panes/hidden-scope.tsx'
 import { Button } from '#ui/components/primitives/button/button.tsx'
+import type { IconComponent } from '#ui/components/primitives/icons/icon-class.ts'
+import { TruncationTooltip } from '#ui/components/primitives/tooltip/truncation-tooltip.tsx'
 import { createSyncBracket } from '../workspace/strips/sync-bracket.ts'
-import type { PaneDefinition, StoredPaneState, StoredPaneStates } from './pane-definition.ts'
-import { PaneHeaderTitle } from './pane-header.tsx'
 import styles from './pane-stack.module.css'
+
+export interface PaneDefinition {
+  id: string
+  title: PaneTitle
+  /** The height of the pane's body, in pixels. */
+  size?: { initial?: number; min?: number; max?: number }
+  /** The pane gets the height that the others leave. */
+  flexible?: boolean
+  /** False for a pane that isn't shown now. */
+  visible?: boolean
+  /** False for a pane that is always open. */
+  collapsible?: boolean
+  content: ReactNode
+}
+
+export interface PaneTitle {
+  icon?: IconComponent
+  label: string
+  detail?: ReactNode
+  actions?: ReactNode
+}
+
+export interface StoredPaneState {
+  expanded: boolean
+  /** The last height of the pane's body, in pixels. */
+  bodySize?: number
+}
+
+export type StoredPaneStates = Readonly<Record<string, StoredPaneState>>
 
 const headerSizePx = 32
 const toleratedPx = 2
@@ -188,4 +218,38 @@ function PaneBody({ api }: IPaneviewPanelProps) {
       {wasExpanded && pane?.content}
     </HiddenScope>
   )
+}
+
+const PaneHeaderTitle = ({ icon: Icon, label, detail, actions }: PaneTitle) => (
+  <span className={styles.title}>
+    {Icon && <Icon className={styles.icon} />}
+    <TruncationTooltip content={label}>
+      <span className={styles.label}>{label}</span>
+    </TruncationTooltip>
+    {detail !== undefined && <span className={styles.detail}>{detail}</span>}
+    {/* What is pressed here must not fold the pane. */}
+    {actions !== undefined && (
+      <span
+        className={styles.actions}
+        role="presentation"
+        onClick={(event) => event.stopPropagation()}
+        onKeyDown={(event) => event.stopPropagation()}
+      >
+        {actions}
+      </span>
+    )}
+  </span>
+)
+
+/** The panes of the dashboard, which look different and are left alone. */
+const dashboardDock = '.dockspace-dashboard'
+
+/** Sets an attribute on the card around an element, while `isEnabled`. */
+export function usePaneCardAttribute(element: Element | null, attribute: string, isEnabled: boolean): void {
+  useLayoutEffect(() => {
+    const card = isEnabled ? element?.closest('[data-slot="pane-card"]') : undefined
+    if (!card || card.closest(dashboardDock) || card.querySelector(dashboardDock)) return undefined
+    card.setAttribute(attribute, '')
+    return () => card.removeAttribute(attribute)
+  }, [element, attribute, isEnabled])
 }

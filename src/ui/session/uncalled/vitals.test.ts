@@ -2,9 +2,7 @@ import { expect, test } from 'vitest'
 import type { UsageSnapshot } from '#common/agents/usage.ts'
 import { createPageQueryClient } from '#ui/foundation/cache/query-client.ts'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
-import { fetchAndValidateQuery } from './fetch-and-validate.ts'
-import { resolveSessionVitals } from './resolve-vitals.ts'
-import { collectVitalsStates, vitalsKindOf } from './vitals-states.ts'
+import { collectVitalsStates, fetchAndValidateQuery, resolveSessionVitals, vitalsKindOf } from './vitals.ts'
 
 const nowMs = 1_000_000_000
 const hourMs = 3_600_000

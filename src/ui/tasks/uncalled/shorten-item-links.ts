@@ -1,4 +1,4 @@
-import type { LinkItem } from '#ui/work/menus/links/link-items.ts'
+import type { LinkItem } from '#ui/work/uncalled/link-items.ts'
 
 /** Up to white space, but for what closes a sentence or a bracket around the address. */
 const webAddress = /https?:\/\/\S*[^\s.,;:!?)\]}>"'’”]/g

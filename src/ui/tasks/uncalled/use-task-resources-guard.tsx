@@ -5,7 +5,7 @@ import { ConfirmDialog } from '#ui/components/primitives/dialog/confirm-dialog.t
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { taskResourcesQuery } from '#ui/work/tasks/task-resources.ts'
-import type { LinkItem } from '#ui/work/menus/links/link-items.ts'
+import type { LinkItem } from '#ui/work/uncalled/link-items.ts'
 
 type GuardedItem = Pick<LinkItem, 'kind' | 'url' | 'ref'>
 

@@ -1,4 +1,4 @@
-import { mutationOptions, useIsMutating, useMutation, useQueryClient, type Query } from '@tanstack/react-query'
+import { mutationOptions, useIsMutating, useMutation, useQueryClient } from '@tanstack/react-query'
 import type { SyncRunRequest } from '#common/git/branch-sync.ts'
 import type { BranchRenameRequest } from '#common/git/merge-targets.ts'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
@@ -37,28 +37,4 @@ export function useSyncRun(repoPath: string) {
     ...gitWriteOptions(repoPath, (request: SyncRunRequest) => sync.run(repoPath, request)),
     onSettled: () => queryClient.invalidateQueries({ queryKey: queryKeys.syncStatusRoot(repoPath) }),
   })
-}
-
-const diffRoots = {
-  staged: queryKeys.gitDiffStaged,
-  unstaged: queryKeys.gitDiffUnstaged,
-  working: queryKeys.gitDiffWorking,
-  base: queryKeys.gitDiffBaseRoot,
-}
-
-export type DiffKind = keyof typeof diffRoots
-
-/** Reads the shown diffs of a kind again, or only one file's where diffs are read file by file. @uncalled */
-export function useRefetchDiff() {
-  const queryClient = useQueryClient()
-  return (repoPath: string, kind: DiffKind, path?: string): Promise<void> => {
-    const queryKey = diffRoots[kind](repoPath)
-    const isOfFile = ({ queryKey: key }: Query) =>
-      key[queryKey.length] === 'file' && String(key.at(-1)).split('\0')[0] === path
-    const isPerFile = path !== undefined && (kind === 'working' || kind === 'base')
-    return queryClient.refetchQueries(
-      { queryKey, type: 'active', ...(isPerFile && { predicate: isOfFile }) },
-      { cancelRefetch: false },
-    )
-  }
 }

@@ -8,18 +8,6 @@ import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { taskAction } from './task-action.ts'
 import { taskResourcesQuery } from './task-resources.ts'
 
-/** What would be lost if the task's worktrees were deleted. Read afresh for each question. @uncalled */
-export const useTaskWorktreeGuards = (taskId: string | undefined, enabled = true) => {
-  const { app } = useBackendClient()
-  return useQuery({
-    queryKey: queryKeys.taskWorktreeGuards(taskId ?? ''),
-    queryFn: ({ signal }) => withAbortSignal(app, { signal }).inspectTaskWorktrees(taskId ?? ''),
-    enabled: enabled && Boolean(taskId),
-    staleTime: 0,
-    gcTime: 0,
-  })
-}
-
 export const useTasksWorktreeGuards = (taskIds: readonly string[], enabled = true) => {
   const { app } = useBackendClient()
   const sorted = [...new Set(taskIds)].toSorted()

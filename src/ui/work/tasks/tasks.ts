@@ -113,15 +113,6 @@ export const useRetryTaskLaunch = taskAction(
     app.retryTaskLaunch(taskId, failureId, launchKey),
 )
 
-type ExpandTaskInput = Parameters<BackendClient['app']['expandTask']>[0]
-
-/** Adds a worktree and a session to a task. @uncalled */
-export const useExpandTask = taskAction('taskAction.failed.startSession', ({ app }, input: ExpandTaskInput) => {
-  const { taskId, repoConfig, adapterId, accountId, prompt, overrides, attachments, startedFrom, preset } = input
-  const sent = { taskId, repoConfig, adapterId, accountId, prompt, overrides, attachments, startedFrom, preset }
-  return app.expandTask(sent as ExpandTaskInput)
-})
-
 type SessionTask = Awaited<ReturnType<BackendClient['app']['orvaneizeStoredSession']>>
 type StoredSessionInput = Parameters<BackendClient['app']['orvaneizeStoredSession']>[0]
 type ExternalSessionInput = Parameters<BackendClient['app']['orvaneizeExternalSession']>[0]

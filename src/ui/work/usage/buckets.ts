@@ -1,6 +1,6 @@
 import { ownTimeZone, wallClockKey } from '#common/insights/time-buckets.ts'
 import type { TimeDimension, TimeRange } from '#common/insights/metrics.ts'
-import { dayMs, instantOfWallClock, minuteMs, timeZoneOffsetMinutes } from '#common/schedules/time-zones.ts'
+import { dayMs, minuteMs, timeZoneOffsetMinutes } from '#common/schedules/time-zones.ts'
 
 const hourMs = 60 * minuteMs
 const mostBuckets = 1000
@@ -26,31 +26,4 @@ export function listUsageBuckets({ from, to }: TimeRange, unit: TimeDimension, t
     if (key === last) break
   }
   return keys
-}
-
-interface BucketMask {
-  unit: TimeDimension
-  /** When measuring began, in milliseconds. */
-  dataStart: number | null
-  /** A first bucket that begins before this time, in milliseconds, is incomplete. */
-  floor?: number
-  timeZone?: string
-}
-
-/** Replaces rows for which nothing was measured by null, so that a chart shows a gap instead of zero. @uncalled */
-export function maskBucketRows<Row>(
-  rows: readonly Row[],
-  keys: readonly string[],
-  { unit, dataStart, floor, timeZone = ownTimeZone() }: BucketMask,
-): (Row | null)[] {
-  const isMasked = (key: string, isFirst: boolean): boolean => {
-    const [year = 0, month = 1, day = 1] = key.split(' ')[0]!.split('-').map(Number)
-    const firstDay = unit === 'month' ? 1 : day
-    const midnight = (months: number, days: number) =>
-      instantOfWallClock(timeZone, Date.UTC(year, month - 1 + months, firstDay + days))
-    if (isFirst && floor !== undefined && midnight(0, 0) < floor) return true
-    const end = unit === 'month' ? midnight(1, 0) : midnight(0, unit === 'week' ? 7 : 1)
-    return dataStart !== null && end <= dataStart
-  }
-  return rows.map((row, index) => (isMasked(keys[index] ?? '', index === 0) ? null : row))
 }

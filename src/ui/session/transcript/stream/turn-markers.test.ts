@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { TranscriptEntry } from './entries.ts'
-import { replyProgressOf } from '#ui/session/uncalled/reply-progress.ts'
+import { replyProgressOf } from '#ui/session/uncalled/transcript-parts.tsx'
 import { call, fold, inside, numbered, say } from './testing/test-updates.ts'
 import { latestTurnMarkers } from './turn-markers.ts'
 

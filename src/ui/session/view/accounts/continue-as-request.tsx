@@ -4,7 +4,7 @@ import { ConfirmDialog } from '#ui/components/primitives/dialog/confirm-dialog.t
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useContinueSessionAs, type ContinueAsVariables } from '../actions/continuation.ts'
 import { liveWorkOf, type LiveWork } from '../status/session-facts.ts'
-import { accountPlainName, useAccountRows, type AccountRow } from '#ui/work/agents/use-account-data.ts'
+import { accountPlainName, type AccountRow } from '#ui/work/agents/use-account-data.ts'
 
 interface Confirmation extends ContinueAsVariables {
   login: string
@@ -59,20 +59,5 @@ export function useContinueAsRequest(): ContinueAsRequest {
         onClose={close}
       />
     ),
-  }
-}
-
-/** Does the same for the menu of one session. @uncalled */
-export function useContinueAsMenu({ session }: { session: SessionRecord }) {
-  const rows = useAccountRows(session)
-  const { dialog, request } = useContinueAsRequest()
-  return {
-    menu: {
-      continueAsAvailable: rows !== null,
-      onContinueSessionAs(sessionId: string, row: AccountRow) {
-        if (sessionId === session.id) request(session, row)
-      },
-    },
-    dialog,
   }
 }

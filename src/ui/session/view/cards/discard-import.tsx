@@ -1,9 +1,6 @@
-import { Trash2 } from 'lucide-react'
 import { useState, type ReactNode } from 'react'
 import type { SessionRecord } from '#common/session/record.ts'
-import { Button, type ButtonProps } from '#ui/components/primitives/button/button.tsx'
 import { ConfirmDialog } from '#ui/components/primitives/dialog/confirm-dialog.tsx'
-import { Spinner } from '#ui/components/primitives/status/spinner.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useDiscardImportedSession } from '../actions/external.ts'
 
@@ -36,23 +33,4 @@ export function useDiscardImport({ id: sessionId, worktreePath: cwd }: SessionRe
       />
     ),
   }
-}
-
-interface DiscardImportButtonProps extends Pick<ButtonProps, 'size' | 'variant' | 'className'> {
-  session: SessionRecord
-}
-
-/** @uncalled */
-export function DiscardImportButton({ session, size = 'sm', variant = 'ghost', className }: DiscardImportButtonProps) {
-  const t = useTranslation()
-  const { dialog, isPending, requestDiscard } = useDiscardImport(session)
-  return (
-    <>
-      <Button size={size} variant={variant} className={className} disabled={isPending} onClick={requestDiscard}>
-        {isPending ? <Spinner /> : <Trash2 aria-hidden />}
-        {t('agent.recovery.discardImport')}
-      </Button>
-      {dialog}
-    </>
-  )
 }

@@ -1,25 +1,10 @@
 import { History, MessagesSquare, PenLine, X } from 'lucide-react'
-import type { ComponentProps, ReactNode } from 'react'
 import { HideFromStage } from '#ui/components/fit/fit-stage.tsx'
 import { Button, type ButtonProps } from '#ui/components/primitives/button/button.tsx'
 import { IconButton } from '#ui/components/primitives/button/icon-button.tsx'
 import { mergeClassNames } from '#ui/components/primitives/class-names.ts'
-import { Spinner } from '#ui/components/primitives/status/spinner.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import styles from './continue-external.module.css'
-
-/** Replaces the list of conversations when their detection is switched off. @uncalled */
-export function ExternalDetectionOffNotice({ onOpenSettings }: { onOpenSettings: () => void }) {
-  const t = useTranslation()
-  return (
-    <p className={styles.notice}>
-      {t('externalSessions.detectionOff')}
-      <Button variant="ghost" size="sm" onClick={onOpenSettings}>
-        {t('externalSessions.turnOnInSettings')}
-      </Button>
-    </p>
-  )
-}
 
 interface ContinueExternalPillProps extends Omit<ButtonProps, 'onToggle'> {
   open: boolean
@@ -78,38 +63,5 @@ export function ContinueExternalHeader({ titleId, live, backLabel, onBack }: Con
         <X />
       </IconButton>
     </header>
-  )
-}
-
-interface ContinueExternalEntryProps extends ComponentProps<'button'> {
-  onOpen: () => void
-  body?: ReactNode
-  live: number
-}
-
-/** Opens the same panel from a card, where there is room for an explanation. @uncalled */
-export function ContinueExternalEntry({ onOpen, body, live, className, ...props }: ContinueExternalEntryProps) {
-  const t = useTranslation()
-  return (
-    <button type="button" {...props} className={mergeClassNames(styles.entry, className)} onClick={onOpen}>
-      <span className={styles.entryTitle}>
-        {t('continueExternal.pill.sessions')}
-        {live > 0 && <LiveSessionsBadge count={live} />}
-      </span>
-      <span className={styles.body}>{body ?? t('onboarding.guided.choose.session.body')}</span>
-    </button>
-  )
-}
-
-/** @uncalled */
-export function OpeningSessionRow({ title }: { title: string }) {
-  const t = useTranslation()
-  return (
-    <div role="status" className={styles.opening}>
-      <span className={styles.entryTitle}>{title}</span>
-      <span className={styles.body}>
-        <Spinner /> {t('continueExternal.opening')}
-      </span>
-    </div>
   )
 }

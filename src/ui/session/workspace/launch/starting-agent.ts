@@ -55,14 +55,3 @@ export function startingAgentValueFor({ startingAgentKey }: StartingSurface, que
   const stored = queryClient.getQueryData<StoredSetting[]>(queryKeys.settings()) ?? []
   return toStartingAgent(parseSettingText(startingAgentKey, findSettingText(stored, startingAgentKey)))
 }
-
-/** @uncalled */
-export const readLauncherStartingAgent = (queryClient: QueryClient): StartingAgent =>
-  startingAgentValueFor(launcherSurface, queryClient)
-
-/** A setting of the assistant's panel that is on or off. @uncalled */
-export function useAskPanelFlag(key: string): [isOn: boolean, set: (isOn: boolean) => void] {
-  const { value } = useAppSetting(key)
-  const { mutate } = useSetSetting()
-  return [value === true, (isOn) => mutate({ key, value: JSON.stringify(isOn) })]
-}

@@ -4,10 +4,13 @@ import { page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import '#ui/shell/theme/base.css'
 import { TooltipProvider } from '#ui/components/primitives/tooltip/tooltip-provider.tsx'
-import type { PaneDefinition, StoredPaneStates } from '#ui/session/uncalled/pane-definition.ts'
-import { PaneStack } from '#ui/session/uncalled/pane-stack.tsx'
+import {
+  PaneStack,
+  usePaneCardAttribute,
+  type PaneDefinition,
+  type StoredPaneStates,
+} from '#ui/session/uncalled/pane-stack.tsx'
 import { restoreFocusInPane } from './restore-focus.ts'
-import { usePaneCardAttribute } from '#ui/session/uncalled/use-pane-card-attribute.ts'
 
 beforeEach(() => page.viewport(500, 700))
 

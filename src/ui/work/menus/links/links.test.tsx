@@ -5,7 +5,8 @@ import type { ProviderIssueRow, ProviderPullRequestRow } from '#common/providers
 import type { LinkResource } from '#common/tasks/task-resources.ts'
 import type { TaskIssueLink } from '#common/tasks/task-summary.ts'
 import { useCombinedQueries } from '#ui/foundation/cache/combined-queries.ts'
-import { issueLinkItem, prReviewSummary, pullRequestLinkItem, type LinkItemContext } from './link-items.ts'
+import { issueLinkItem, pullRequestLinkItem, type LinkItemContext } from '#ui/work/uncalled/link-items.ts'
+import { prReviewSummary } from './review-summary.ts'
 
 const context: LinkItemContext = { task: { issueLinks: [] }, links: [], checkouts: [], foundByBranch: new Set() }
 const url = 'https://github.com/ada/shop/pull/7'

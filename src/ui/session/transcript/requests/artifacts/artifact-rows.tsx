@@ -1,7 +1,6 @@
 import { CircleAlert, Globe, LoaderCircle } from 'lucide-react'
 import type { ReactNode } from 'react'
 import type { PublishAction } from '#common/agents/artifact-input.ts'
-import { Button } from '#ui/components/primitives/button/button.tsx'
 import { mergeClassNames } from '#ui/components/primitives/class-names.ts'
 import { CheckIcon } from '#ui/components/primitives/icons/glyphs.tsx'
 import { iconClass, type IconComponent } from '#ui/components/primitives/icons/icon-class.ts'
@@ -83,24 +82,3 @@ export const ArtifactFailedRow = ({ text, segment }: { text: string; segment: Se
     <span>{text}</span>
   </div>
 )
-
-interface CommentTurnsNoticeActionsProps {
-  busy: boolean
-  onKeepOn: () => void
-  onTurnOff: () => void
-}
-
-/** The choice whether the agent goes on answering comments on its pages. @uncalled */
-export function CommentTurnsNoticeActions({ busy, onKeepOn, onTurnOff }: CommentTurnsNoticeActionsProps) {
-  const t = useTranslation()
-  return (
-    <>
-      <Button variant="primary" size="sm" disabled={busy} onClick={onKeepOn}>
-        {t('chat.artifact.commentTurnsNotice.keepOn')}
-      </Button>
-      <Button variant="quiet" size="sm" disabled={busy} onClick={onTurnOff}>
-        {t('chat.artifact.commentTurnsNotice.turnOff')}
-      </Button>
-    </>
-  )
-}

@@ -1,15 +1,69 @@
-import { notifyManager, type QueryClient, type QueryState } from '@tanstack/react-query'
+import {
+  notifyManager,
+  type FetchQueryOptions,
+  type QueryClient,
+  type QueryFunction,
+  type QueryState,
+} from '@tanstack/react-query'
 import { useMemo, useSyncExternalStore } from 'react'
 import type { AgentListEntry } from '#common/agents/agent-list.ts'
 import type { AdapterAuthStatus } from '#common/agents/sign-in.ts'
-import type { UsageResult } from '#common/agents/usage.ts'
+import type { MergedUsage, RateLimitReading, UsageResult, UsageSnapshot } from '#common/agents/usage.ts'
 import { recordOf } from '#common/json/read.ts'
 import type { SessionRecord } from '#common/session/record.ts'
 import { settings } from '#contract/settings/values.ts'
 import type { CacheKey } from '#ui/foundation/cache/key-family.ts'
+import { cancelRead } from '#ui/foundation/cache/query-client.ts'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { findSettingText, parseSettingText, type StoredSetting } from '#ui/foundation/settings/app-settings.ts'
-import { resolveSessionVitals, type VitalsMode } from './resolve-vitals.ts'
+import { mergeUsageSnapshots, usageFreshness, usageFromRateLimits } from '#ui/work/usage/freshness.ts'
+
+/** For views of the usage of a session or an account. */
+
+/**
+ * Where the limits come from. `live`: the session reports them itself. `cached`: the last known snapshot, however old.
+ */
+export type VitalsMode = 'live' | 'cached' | 'fetched'
+
+interface VitalsReadings {
+  adapterId: string
+  /** The back end's snapshot. */
+  snapshot?: UsageSnapshot | null | undefined
+  mode: VitalsMode
+  sessionRateLimits?: readonly RateLimitReading[] | null
+  /** In milliseconds. */
+  sessionObservedAt?: number
+  nowMs: number
+}
+
+export interface SessionVitals {
+  sessionSnapshot: UsageSnapshot | undefined
+  /** The reading is old and there is no newer one, so it is shown faded. */
+  ghosted: boolean
+  hasUsableSnapshot: boolean
+  resolved: MergedUsage | null
+}
+
+/** Chooses the best reading of an account's usage: a running session's is newer than the last snapshot. */
+export function resolveSessionVitals(readings: VitalsReadings): SessionVitals {
+  const { adapterId, snapshot = null, mode, sessionRateLimits, sessionObservedAt, nowMs } = readings
+  const freshness = usageFreshness(snapshot, nowMs, mode === 'cached' ? Infinity : undefined)
+  const sessionSnapshot =
+    mode === 'live' ? usageFromRateLimits(adapterId, sessionRateLimits, sessionObservedAt) : undefined
+  const isOlder =
+    snapshot !== null &&
+    sessionSnapshot !== undefined &&
+    sessionSnapshot.fetchedAt > 0 &&
+    sessionSnapshot.fetchedAt < snapshot.fetchedAt
+  const ghosted = freshness === 'stale' && (!sessionSnapshot || isOlder)
+  const hasUsableSnapshot = freshness === 'fresh' || ghosted
+  return {
+    sessionSnapshot,
+    ghosted,
+    hasUsableSnapshot,
+    resolved: mergeUsageSnapshots(hasUsableSnapshot ? snapshot : null, sessionSnapshot ?? null),
+  }
+}
 
 export interface VitalsParameters {
   adapterId: string
@@ -151,4 +205,36 @@ export function useVitalsKind(
   return useSyncExternalStore(subscribe, () =>
     vitalsKindOf(collectVitalsStates(queryClient, parameters), parameters, gate, readNow()),
   )
+}
+
+/**
+ * Reads a query again, whatever the cache has. Answers true only when the answer came, was accepted, and is still
+ * wanted.
+ */
+export async function fetchAndValidateQuery<Data>(
+  queryClient: QueryClient,
+  options: FetchQueryOptions<Data>,
+  validate: (data: Data) => boolean,
+): Promise<boolean> {
+  const { queryFn, queryKey } = options
+  if (typeof queryFn !== 'function') return false
+  await cancelRead(queryClient, queryKey)
+
+  let signal: AbortSignal | undefined
+  let isAccepted = false
+  const validated: QueryFunction<Data> = async (context) => {
+    ;({ signal } = context)
+    const data = await queryFn(context)
+    isAccepted = validate(data)
+    return data
+  }
+  try {
+    await queryClient.fetchQuery({ ...options, queryFn: validated, staleTime: 0, retry: false })
+  } catch {
+    isAccepted = false
+  }
+  // Later reads have nothing to do with this one.
+  const query = queryClient.getQueryCache().find<Data>({ queryKey, exact: true })
+  if (query?.options.queryFn === validated) query.setOptions({ ...query.options, queryFn })
+  return isAccepted && !signal?.aborted
 }

@@ -1,31 +1,15 @@
 import { linkUrlKey } from '#common/providers/addresses/link-keys.ts'
+import { parseProviderItemUrl } from '#common/providers/addresses/item-urls.ts'
 import { isGitHubProvider, type ProviderId } from '#common/providers/provider-ids.ts'
-import type {
-  ItemPerson,
-  ProviderIssueRow,
-  ProviderPullRequest,
-  ProviderPullRequestRow,
-} from '#common/providers/rows.ts'
+import type { ItemPerson, ProviderIssueRow, ProviderPullRequestRow } from '#common/providers/rows.ts'
 import type { LinkCheckout, PullRequestCheckout } from '#common/tasks/correlations.ts'
 import { pullRequestStatus } from '#common/tasks/link-status.ts'
 import type { LinkResource } from '#common/tasks/task-resources.ts'
 import type { TaskSummary } from '#common/tasks/task-summary.ts'
-import { shortReference } from '#ui/work/rows/resource-label.ts'
+import { prReviewSummary, type PullRequestReviewSummary } from '../menus/links/review-summary.ts'
+import { shortReference } from '../rows/resource-label.ts'
 
-export interface PullRequestReviewSummary {
-  decision: ProviderPullRequest['reviewDecision'] | null
-  checks: ProviderPullRequest['checks'] | null
-  mergeability: ProviderPullRequest['mergeability'] | null
-  /** How many reviewers have answered, and how many there are; null without reviewers. */
-  submitted: number | null
-  requested: number | null
-  updatedAt: string | null
-  /** The pull request is the person's own. */
-  updatedByMe: boolean
-  author: ItemPerson | null
-  headBranch: string | null
-  baseBranch: string | null
-}
+/** For lists of a task's pull requests and issues. */
 
 /** A pull request or issue of a task, in the same form for all hosts. */
 export interface LinkItem {
@@ -70,27 +54,6 @@ export interface LinkItemContext {
   foundByBranch: ReadonlySet<string>
 }
 
-export function prReviewSummary(pullRequest: ProviderPullRequest): PullRequestReviewSummary {
-  const { author, authoredByMe, baseBranch, checks, headBranch, mergeability, reviewDecision, updatedAt } = pullRequest
-  const { reviewers = [] } = pullRequest
-  const hasReviewers = reviewers.length > 0
-  return {
-    decision: reviewDecision ?? null,
-    checks: checks ?? null,
-    mergeability: mergeability ?? null,
-    submitted: hasReviewers ? reviewers.filter(({ state }) => !isOpenRequest(state)).length : null,
-    requested: hasReviewers ? reviewers.length : null,
-    updatedAt: updatedAt ?? null,
-    updatedByMe: authoredByMe === true,
-    author: author ?? null,
-    headBranch: headBranch ?? null,
-    baseBranch: baseBranch ?? null,
-  }
-}
-
-/** Whether the reviewer was asked and hasn't answered. */
-const isOpenRequest = (state: string | undefined) => !state || state === 'requested' || state === 'pending'
-
 const personOf = (author: ItemPerson | undefined | null) =>
   author ? { username: author.username || null, avatarUrl: author.avatarUrl ?? null } : null
 
@@ -98,7 +61,6 @@ const personOf = (author: ItemPerson | undefined | null) =>
 const linksTo = ({ links }: LinkItemContext, key: string, kind: 'pr' | 'issue') =>
   links.filter(({ linkKind, url }) => linkKind === kind && linkUrlKey(url, kind) === key)
 
-/** @uncalled */
 export function pullRequestLinkItem(
   entry: ProviderPullRequestRow,
   context: LinkItemContext,
@@ -138,7 +100,6 @@ export function pullRequestLinkItem(
   }
 }
 
-/** @uncalled */
 export function issueLinkItem(entry: ProviderIssueRow, context: LinkItemContext): LinkItem {
   const { issue, providerId } = entry
   const { author, githubIssueNodeId, id, identifier, labels = [], project, providerState, repoName, title, url } = issue
@@ -180,4 +141,52 @@ function issueKeyOf({ issue }: ProviderIssueRow, { task }: LinkItemContext): str
       (githubIssueNodeId !== undefined && link.githubIssueNodeId === githubIssueNodeId) || link.movedTo?.url === url,
   )
   return linked || url ? linkUrlKey(linked?.url ?? url, 'issue') : id
+}
+
+/** The known facts of a linked pull request or issue, shown while the rest is read. */
+export interface LinkPreview {
+  id: string
+  kind: 'issue' | 'pr'
+  url: string
+  /** `#12`, or the address of an item without a number. */
+  ref: string
+  identifier: string | null
+  title: string | null
+  status: string | null
+  /** Only for issues. */
+  statusCategory?: string
+  repo: { owner?: string; name?: string } | null
+  providerId: string
+  headBranch: string | null
+  review: null
+  updatedAt: null
+  labels: null
+  author: null
+  baseBranch: null
+  resolving: false
+}
+
+export function linkResourceToPreview(resource: LinkResource & { linkKind: 'issue' | 'pr' }): LinkPreview {
+  const { linkKind: kind, url, identifier, title, provider, headBranch, merged, draft, providerState = {} } = resource
+  const { owner, repo } = provider && URL.canParse(url) ? parseProviderItemUrl(new URL(url), provider) : {}
+  const { category: statusCategory } = providerState
+  return {
+    id: `${kind}:${url}`,
+    kind,
+    url,
+    ref: identifier ? identifier.replace(/^(?=\d+$)/, '#') : url,
+    identifier,
+    title,
+    status: kind === 'pr' ? pullRequestStatus({ state: resource.status, merged, draft }) : resource.status,
+    ...(kind === 'issue' && typeof statusCategory === 'string' && { statusCategory }),
+    repo: owner || repo ? { ...(owner && { owner }), ...(repo && { name: repo }) } : null,
+    providerId: provider ?? '',
+    headBranch,
+    review: null,
+    updatedAt: null,
+    labels: null,
+    author: null,
+    baseBranch: null,
+    resolving: false,
+  }
 }
