@@ -27,7 +27,7 @@ export function EntryList({ ref, entries, highlighted, onHighlight, onOpen, onUp
   const id = useId()
   const box = useRef<HTMLDivElement>(null)
   const typeAhead = useRef({ text: '', at: 0 })
-  // oxlint-disable-next-line react/incompatible-library -- the compiler leaves this component as it is
+  // oxlint-disable-next-line react/incompatible-library -- no React compiler is configured
   const { getTotalSize, getVirtualItems, scrollToIndex } = useVirtualizer({
     count: entries.length,
     getScrollElement: () => box.current,

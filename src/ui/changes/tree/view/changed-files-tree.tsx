@@ -120,7 +120,7 @@ export function ChangedFilesTree(props: ChangedFilesTreeProps) {
     return Math.max(0, active && chosen < 0 ? Math.min(active.index, rows.length - 1) : chosen)
   }, [active, rows, selection])
 
-  // oxlint-disable-next-line react/incompatible-library -- no compiler is at work here
+  // oxlint-disable-next-line react/incompatible-library -- no React compiler is configured
   const virtualizer = useVirtualizer({
     count: rows.length,
     getScrollElement: () => scroller.current,
@@ -525,7 +525,7 @@ function LoadingRows({
 }): ReactNode {
   const t = useTranslation()
   const scroller = useRef<HTMLDivElement>(null)
-  // oxlint-disable-next-line react/incompatible-library -- no compiler is at work here
+  // oxlint-disable-next-line react/incompatible-library -- no React compiler is configured
   const virtualizer = useVirtualizer({
     count: paths.length,
     getScrollElement: () => scroller.current,

@@ -101,7 +101,7 @@ export function DashboardVirtualList<Item extends { id: string }>(props: Dashboa
 
   // Before the library first reads where the scroller stands.
   useRememberedScroll(scroller, [memoryKey, 'rows'], 'y')
-  // oxlint-disable-next-line react/incompatible-library -- no compiler is at work here
+  // oxlint-disable-next-line react/incompatible-library -- no React compiler is configured
   const virtualizer = useVirtualizer({
     count: rows.length,
     getScrollElement: () => scroller,

@@ -29,7 +29,7 @@ export function CandidateList({ rows, readMore, isReading, children }: Candidate
   useEffect(() => {
     box.current?.scrollTo({ top: 0 })
   }, [text])
-  // oxlint-disable-next-line react/incompatible-library -- the compiler leaves this component as it is
+  // oxlint-disable-next-line react/incompatible-library -- no React compiler is configured
   const { getTotalSize, getVirtualItems } = useVirtualizer({
     count: rows.length,
     getScrollElement: () => box.current,

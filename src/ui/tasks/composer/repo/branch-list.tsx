@@ -46,7 +46,7 @@ export function BranchList({
 }: BranchListProps) {
   const t = useTranslation()
   const box = useRef<HTMLDivElement>(null)
-  // oxlint-disable-next-line react/incompatible-library -- the compiler leaves this component as it is
+  // oxlint-disable-next-line react/incompatible-library -- no React compiler is configured
   const { getTotalSize, getVirtualItems, scrollToIndex } = useVirtualizer({
     count: branches.length,
     getScrollElement: () => box.current,

@@ -58,7 +58,7 @@ export function ResourceList(props: ResourceListProps) {
   const focusedId = current !== undefined && ids.includes(current) ? current : ids[0]
   const chosen = rows.filter((each) => selected.has(each.id) && each.bindingState === 'live' && !isPromptNote(each))
 
-  // oxlint-disable-next-line react/incompatible-library -- the compiler leaves this component as it is
+  // oxlint-disable-next-line react/incompatible-library -- no React compiler is configured
   const { getTotalSize, getVirtualItems, scrollToIndex } = useVirtualizer({
     count: rows.length,
     getScrollElement: () => box.current,

@@ -48,7 +48,7 @@ export function TaskRail(props: TaskRailProps) {
   const lines = linesOf(sections)
   const heightPx = useCompactLayout() ? compactRowPx : rowPx
   const rows = lines.flatMap((line) => (line.kind === 'row' ? [line.row] : []))
-  // oxlint-disable-next-line react/incompatible-library -- no compiler is at work here
+  // oxlint-disable-next-line react/incompatible-library -- no React compiler is configured
   const virtualizer = useVirtualizer({
     count: lines.length,
     getScrollElement: () => scroller.current,
