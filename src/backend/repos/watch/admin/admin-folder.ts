@@ -35,7 +35,7 @@ export class AdminFolder {
   #queue = Promise.resolve()
   #queued = false
   #hasRead = false
-  #retry: NodeJS.Timeout | undefined
+  #retryTimer: NodeJS.Timeout | undefined
   #disposed = false
 
   constructor(options: Options) {
@@ -56,7 +56,7 @@ export class AdminFolder {
 
   dispose(): void {
     this.#disposed = true
-    clearTimeout(this.#retry)
+    clearTimeout(this.#retryTimer)
     for (const folder of this.#watches.keys()) this.#unwatch(folder)
     for (const { release } of this.#pathByName.values()) release()
     this.#pathByName.clear()
@@ -174,7 +174,7 @@ export class AdminFolder {
 
   #retryIfTransient(err: unknown) {
     if (classifyWatchError(err) !== 'transient') return
-    clearTimeout(this.#retry)
-    this.#retry = setTimeout(() => this.refresh(), retryDelayMs).unref()
+    clearTimeout(this.#retryTimer)
+    this.#retryTimer = setTimeout(() => this.refresh(), retryDelayMs).unref()
   }
 }

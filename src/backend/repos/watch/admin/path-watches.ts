@@ -12,9 +12,9 @@ export interface PathWatches {
 
 interface Parent {
   /** The watched paths by folder name. */
-  paths: Map<string, { path: string; holders: Set<OnExistence>; exists: boolean; check?: NodeJS.Timeout }>
+  pathByBasename: Map<string, { path: string; holders: Set<OnExistence>; exists: boolean; check?: NodeJS.Timeout }>
   close?: () => void
-  retry?: NodeJS.Timeout
+  retryTimer?: NodeJS.Timeout
 }
 
 /** `git worktree move` renames the folder before it says so in the admin folder. */
@@ -26,7 +26,7 @@ export function createPathWatches(logger: ScopedLogger): PathWatches {
   const parents = new Map<string, Parent>()
 
   function check(parent: Parent, name: string) {
-    const watched = parent.paths.get(name)
+    const watched = parent.pathByBasename.get(name)
     if (!watched || watched.check) return
     const look = async () => {
       delete watched.check
@@ -42,13 +42,13 @@ export function createPathWatches(logger: ScopedLogger): PathWatches {
   }
 
   function arm(parentDir: string, parent: Parent) {
-    const checkAll = () => parent.paths.keys().forEach((name) => check(parent, name))
+    const checkAll = () => parent.pathByBasename.keys().forEach((name) => check(parent, name))
     const onTrouble = (err: unknown, delayMs: number) => {
       delete parent.close
       if (err && classifyWatchError(err) !== 'missing') logger.debug(`parent watch on ${parentDir}`, { err })
-      parent.retry = setTimeout(() => arm(parentDir, parent), delayMs).unref()
+      parent.retryTimer = setTimeout(() => arm(parentDir, parent), delayMs).unref()
     }
-    clearTimeout(parent.retry)
+    clearTimeout(parent.retryTimer)
     try {
       parent.close = watchFolder(parentDir, {
         onEvent: (name) => (name === undefined ? checkAll() : check(parent, name)),
@@ -63,8 +63,8 @@ export function createPathWatches(logger: ScopedLogger): PathWatches {
   return {
     take(path, onExistence) {
       const [parentDir, name] = [dirname(path), basename(path)]
-      const parent = parents.getOrInsert(parentDir, { paths: new Map() })
-      const watched = parent.paths.getOrInsert(name, { path, holders: new Set(), exists: true })
+      const parent = parents.getOrInsert(parentDir, { pathByBasename: new Map() })
+      const watched = parent.pathByBasename.getOrInsert(name, { path, holders: new Set(), exists: true })
       watched.holders.add(onExistence)
       if (parent.close) check(parent, name)
       else arm(parentDir, parent)
@@ -73,9 +73,9 @@ export function createPathWatches(logger: ScopedLogger): PathWatches {
         watched.holders.delete(onExistence)
         if (watched.holders.size > 0) return
         clearTimeout(watched.check)
-        parent.paths.delete(name)
-        if (parent.paths.size > 0) return
-        clearTimeout(parent.retry)
+        parent.pathByBasename.delete(name)
+        if (parent.pathByBasename.size > 0) return
+        clearTimeout(parent.retryTimer)
         parent.close?.()
         parents.delete(parentDir)
       }
