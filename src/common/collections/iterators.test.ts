@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { AsyncIterableDelimiterIterator, chunkByStringLength, StringDelimiterIterator } from './iterators.ts'
+import { AsyncIterableDelimiterIterator, ChunkByStringLengthIterator, StringDelimiterIterator } from './iterators.ts'
 
 test.each([
   { text: '', pieces: [] },
@@ -14,6 +14,6 @@ test.each([
 })
 
 test('groups keep their length, and drop no text that is too long', () => {
-  const groups = chunkByStringLength(['aaaa', 'bbbb', 'c'.repeat(12), 'd'], 10, 1)
+  const groups = new ChunkByStringLengthIterator(['aaaa', 'bbbb', 'c'.repeat(12), 'd'], 10, 1)
   expect([...groups]).toEqual([['aaaa', 'bbbb'], ['c'.repeat(12)], ['d']])
 })

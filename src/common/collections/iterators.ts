@@ -75,27 +75,47 @@ export class AsyncIterableDelimiterIterator implements AsyncIterableIterator<str
 }
 
 /** Groups of `size` items; the last may be shorter. */
-export function* chunk<T>(source: readonly T[], size: number): Generator<T[], undefined> {
-  for (let index = 0; index < source.length; index += size) yield source.slice(index, index + size)
+export class ChunkIterator<T> extends Iterator<T[]> {
+  readonly #source: readonly T[]
+  readonly #size: number
+  #index = 0
+
+  constructor(source: readonly T[], size: number) {
+    super()
+    this.#source = source
+    this.#size = size
+  }
+
+  next(): IteratorResult<T[], undefined> {
+    if (this.#index >= this.#source.length) return { done: true, value: undefined }
+    const start = this.#index
+    this.#index += this.#size
+    return { done: false, value: this.#source.slice(start, this.#index) }
+  }
 }
 
 /** Groups that fit a request or a command line. A text that is too long by itself is a group of one. */
-export function* chunkByStringLength(
-  source: readonly string[],
-  maxLength: number,
-  overheadPerItem = 0,
-): Generator<string[], undefined> {
-  let group: string[] = []
-  let length = 0
-  for (const item of source) {
-    const itemLength = item.length + overheadPerItem
-    if (group.length > 0 && length + itemLength > maxLength) {
-      yield group
-      group = []
-      length = 0
-    }
-    group.push(item)
-    length += itemLength
+export class ChunkByStringLengthIterator extends Iterator<string[]> {
+  readonly #source: readonly string[]
+  readonly #maxLength: number
+  readonly #overheadPerItem: number
+  #index = 0
+
+  constructor(source: readonly string[], maxLength: number, overheadPerItem = 0) {
+    super()
+    this.#source = source
+    this.#maxLength = maxLength
+    this.#overheadPerItem = overheadPerItem
   }
-  if (group.length > 0) yield group
+
+  next(): IteratorResult<string[], undefined> {
+    if (this.#index >= this.#source.length) return { done: true, value: undefined }
+    const start = this.#index
+    let length = 0
+    for (; this.#index < this.#source.length; this.#index += 1) {
+      length += this.#source[this.#index]!.length + this.#overheadPerItem
+      if (this.#index > start && length > this.#maxLength) break
+    }
+    return { done: false, value: this.#source.slice(start, this.#index) }
+  }
 }

@@ -1,7 +1,7 @@
 import { cp, lstat, mkdir, rename, rm, writeFile } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { basename, dirname, extname, join, relative, resolve } from 'node:path'
-import { chunk, chunkByStringLength } from '#common/collections/iterators.ts'
+import { ChunkByStringLengthIterator, ChunkIterator } from '#common/collections/iterators.ts'
 import { finiteNumberOf, parseJson, recordOf, textOf } from '#common/json/read.ts'
 import { errorMessage } from '#common/text/error-message.ts'
 import type { TrashOutcome } from '../services.ts'
@@ -44,7 +44,8 @@ const maxScriptInput = 12_000
  */
 export async function moveToTrash(paths: readonly string[], origins?: readonly string[]): Promise<TrashOutcome> {
   const places = paths.map((path) => resolve(path))
-  const batches = process.platform === 'linux' ? [places] : chunkByStringLength(places, maxScriptInput, '"",'.length)
+  const batches =
+    process.platform === 'linux' ? [places] : new ChunkByStringLengthIterator(places, maxScriptInput, '"",'.length)
   let moved = 0
   for (const batch of batches) {
     const outcome = await (process.platform === 'linux' ? moveToTrashFolder(batch, { origins }) : moveByScript(batch))
@@ -85,7 +86,7 @@ export async function moveToTrashFolder(paths: readonly string[], place: TrashPl
   const reserve = createReserver(place)
   let moved = 0
   const things = paths.map((path, at) => ({ path, from: resolve(place.origins?.[at] ?? path) }))
-  for (const batch of chunk(things, notesAtOnce)) {
+  for (const batch of new ChunkIterator(things, notesAtOnce)) {
     const reservations = await Promise.allSettled(batch.map(reserve))
     try {
       for (const reservation of reservations) {

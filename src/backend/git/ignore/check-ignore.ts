@@ -1,4 +1,4 @@
-import { chunk } from '#common/collections/iterators.ts'
+import { ChunkIterator } from '#common/collections/iterators.ts'
 import { ancestorsOf } from '../paths.ts'
 import { gitErrorPatterns } from '../process/error-patterns.ts'
 import { GitError } from '../process/errors.ts'
@@ -40,7 +40,7 @@ export async function checkIgnore(
   }
 
   let index = 0
-  for (const [, , pattern, answered] of chunk(output.split('\0').slice(0, -1), 4)) {
+  for (const [, , pattern, answered] of new ChunkIterator(output.split('\0').slice(0, -1), 4)) {
     if (answered === undefined) break
     const path = paths[index++]
     if (path !== undefined && pattern && !pattern.startsWith('!')) result.add(path)
@@ -59,7 +59,7 @@ export async function getIgnoredPaths(
   cancellation?: AbortSignal,
 ): Promise<Set<string>> {
   const ignored = new Set<string>()
-  for (let rest of chunk(paths, pathsPerRun)) {
+  for (let rest of new ChunkIterator(paths, pathsPerRun)) {
     while (rest.length > 0) {
       const refusal = await checkIgnore(git, repoPath, rest, ignored, options, cancellation)
       if (!refusal) break

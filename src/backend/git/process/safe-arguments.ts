@@ -1,4 +1,4 @@
-import { chunkByStringLength } from '#common/collections/iterators.ts'
+import { ChunkByStringLengthIterator } from '#common/collections/iterators.ts'
 import { invalidRequest } from '#common/server/coded-error.ts'
 
 /** Windows allows 32,767 characters, and the program and its global options count too. */
@@ -27,7 +27,7 @@ export const literalPathspec = (path: string): string => `:(literal)${path}`
 /** Literal pathspecs, in batches that fit one command line behind the given arguments. */
 export function pathspecBatches(paths: readonly string[], baseArguments: readonly string[] = []): string[][] {
   const taken = baseArguments.reduce((length, arg) => length + arg.length + lengthPerArgument, 0)
-  return [...chunkByStringLength(paths.map(literalPathspec), commandLineLimit - taken, lengthPerArgument)]
+  return [...new ChunkByStringLengthIterator(paths.map(literalPathspec), commandLineLimit - taken, lengthPerArgument)]
 }
 
 /** Git compares each file with each name. To look up more, take one list of all files. */

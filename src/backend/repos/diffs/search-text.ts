@@ -1,5 +1,5 @@
 import { realpath } from 'node:fs/promises'
-import { chunk } from '#common/collections/iterators.ts'
+import { ChunkIterator } from '#common/collections/iterators.ts'
 import { uncommittedRevision } from '#common/git/revisions.ts'
 import type { GitLibrary } from '../library/git-library.ts'
 import { maxFileDiffLength } from './changed-files.ts'
@@ -41,7 +41,7 @@ export async function readSearchText(
       return (file && untrackedFileDiff(path, file.text, file.link)) ?? ''
     }
     let text = ''
-    for (const paths of chunk([...(await listUntracked())], untrackedConcurrency)) {
+    for (const paths of new ChunkIterator([...(await listUntracked())], untrackedConcurrency)) {
       const part = (await Promise.all(paths.map(render))).join('')
       if (!fits(part)) break
       text += part

@@ -1,7 +1,7 @@
 import { splitNul } from '#backend/git/parsers/split-nul.ts'
 import { lstat } from 'node:fs/promises'
 import { join } from 'node:path'
-import { chunkByStringLength } from '#common/collections/iterators.ts'
+import { ChunkByStringLengthIterator } from '#common/collections/iterators.ts'
 import { ancestorsOf } from '#backend/git/paths.ts'
 import { isUnreadableName, pathspecBatches } from '#backend/git/process/safe-arguments.ts'
 
@@ -36,7 +36,7 @@ export async function findUntrackedInTheWay(
     if (inTheWay !== undefined) return inTheWay
   }
   const unreadable = new Set(added.filter((path) => isUnreadableName(path) && !given.has(path)))
-  for (const pathspecs of chunkByStringLength([...unreadable].map(toPattern), patternsLength)) {
+  for (const pathspecs of new ChunkByStringLengthIterator([...unreadable].map(toPattern), patternsLength)) {
     const inTheWay = (await listOthers(pathspecs)).find((path) => unreadable.has(path))
     if (inTheWay !== undefined) return inTheWay
   }

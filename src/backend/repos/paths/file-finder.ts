@@ -2,7 +2,7 @@ import { lstatSync } from 'node:fs'
 import { join } from 'node:path'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { sequentialize } from '#common/async/sequentialize.ts'
-import { chunk } from '#common/collections/iterators.ts'
+import { ChunkIterator } from '#common/collections/iterators.ts'
 import type { FileSearchAnswer, FileSearchEntry, FileSearchSource } from '#common/git/file-search.ts'
 import { listFolderFiles } from '#backend/foundation/utilities/folder-files.ts'
 import type { IgnoreConfig } from '#backend/git/config/types.ts'
@@ -166,7 +166,7 @@ export function createFileFinder({ maxPaths }: { maxPaths: number }): FileFinder
     forgetGoneFiles()
     const unread = new Set<string>()
     const readAll = async (wanted: readonly SearchedPlace[]) => {
-      for (const group of chunk(wanted, readsAtOnce)) {
+      for (const group of new ChunkIterator(wanted, readsAtOnce)) {
         await Promise.all(
           group.map(async (place) => {
             if (!known.has(place.root) && !hasRoom()) return

@@ -1,5 +1,5 @@
 import { LruCache } from '#common/collections/lru-cache.ts'
-import { chunk } from '#common/collections/iterators.ts'
+import { ChunkIterator } from '#common/collections/iterators.ts'
 import { mapSettledWithConcurrency } from '#common/collections/map-settled.ts'
 import type { CommitStats, LogEntry, LogRequest, LogScope } from '#common/git/branch-log.ts'
 import { goOnWithout } from '#backend/git/providers/failed-reads.ts'
@@ -54,7 +54,7 @@ export function createBranchLog({ lib }: Pick<GitServiceParts, 'lib'>) {
     const shown = commits.slice(0, statsLimit)
     const missing = shown.filter((commit) => !heldStats.has(keyOf(commit)))
     // A commit that takes too long costs only its own chunk the counts.
-    await mapSettledWithConcurrency([...chunk(missing, statsPerRun)], statsWorkers, async (some) => {
+    await mapSettledWithConcurrency([...new ChunkIterator(missing, statsPerRun)], statsWorkers, async (some) => {
       const shas = some.map(({ sha }) => sha)
       const counted = await withinBudget((signal) => repo.commits.getCommitStats(shas, signal), ceilingMs)
       for (const commit of some) if (counted?.has(commit.sha)) heldStats.set(keyOf(commit), counted.get(commit.sha)!)

@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto'
 import { lstat } from 'node:fs/promises'
-import { chunk } from '#common/collections/iterators.ts'
+import { ChunkIterator } from '#common/collections/iterators.ts'
 import type { Git } from '#backend/git/process/git.ts'
 
 const maxFilesToStat = 2000
@@ -23,7 +23,7 @@ export async function readWorkingTreeFingerprint(git: Git, repoPath: string): Pr
       ({ mtimeMs, size }) => `${mtimeMs}:${size}\n`,
       () => 'missing\n',
     )
-  for (const some of chunk(entries.length <= maxFilesToStat ? entries : [], statsAtOnce)) {
+  for (const some of new ChunkIterator(entries.length <= maxFilesToStat ? entries : [], statsAtOnce)) {
     hash.update((await Promise.all(some.map(stamp))).join(''))
   }
   return `${entries.length}:${hash.digest('hex')}`

@@ -1,5 +1,5 @@
 import { setImmediate as nextTurn } from 'node:timers/promises'
-import { chunk } from '#common/collections/iterators.ts'
+import { ChunkIterator } from '#common/collections/iterators.ts'
 import { searchTerms, termsMatch } from '#common/task-query/search-terms.ts'
 import type { TaskTextMatch, TaskTextQuery } from '#common/task-query/text-match.ts'
 import { distinct, orderSources } from '#common/task-query/tokens.ts'
@@ -26,7 +26,7 @@ export async function matchTaskText(
   const searching = asked.filter(({ terms }) => terms.length > 0)
   const wanted = distinct(searching.flatMap(({ sources }) => sources))
 
-  for (const taskIds of chunk(wanted.length > 0 ? (ids ?? db.listTaskIdsByUpdate()) : [], tasksAtOnce)) {
+  for (const taskIds of new ChunkIterator(wanted.length > 0 ? (ids ?? db.listTaskIdsByUpdate()) : [], tasksAtOnce)) {
     const texts = new Map(wanted.map((source) => [source, Map.groupBy(db.listTaskTexts(taskIds, source), taskOf)]))
     for (const taskId of taskIds) {
       const folded = new Map(

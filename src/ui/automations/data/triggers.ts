@@ -2,7 +2,7 @@ import { queryOptions, useMutation, useQuery, useQueryClient } from '@tanstack/r
 import { useEffect } from 'react'
 import { sessionBucket } from '#common/attention/session-buckets.ts'
 import type { AiTrigger } from '#common/automations/automation.ts'
-import { chunk } from '#common/collections/iterators.ts'
+import { ChunkIterator } from '#common/collections/iterators.ts'
 import type { TaskSummary } from '#common/tasks/task-summary.ts'
 import type { SessionRecord } from '#common/session/record.ts'
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
@@ -54,7 +54,7 @@ function useWaitingTaskIds(): string[] {
 
 /** The newest runs, and older ones whose task waits for the person. */
 export async function readAutomationRuns({ aiTriggers }: Triggers, waitingTaskIds: readonly string[]) {
-  const parts = waitingTaskIds.length > 0 ? [...chunk(waitingTaskIds, waitingTasksPerRequest)] : [[]]
+  const parts = waitingTaskIds.length > 0 ? [...new ChunkIterator(waitingTaskIds, waitingTasksPerRequest)] : [[]]
   const answers = await Promise.all(parts.map((ids) => aiTriggers.listAutomationRuns(runPageLimit, ids.join() || null)))
   return [...new Map(answers.flat().map((run) => [run.runId, run])).values()]
 }

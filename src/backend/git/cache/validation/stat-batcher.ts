@@ -1,6 +1,6 @@
 import { statSync, type Stats } from 'node:fs'
 import { stat } from 'node:fs/promises'
-import { chunk } from '#common/collections/iterators.ts'
+import { ChunkIterator } from '#common/collections/iterators.ts'
 import { LruCache } from '#common/collections/lru-cache.ts'
 import { codeOf } from '#backend/foundation/files/error-codes.ts'
 import { isOwnDisk } from '#backend/foundation/files/own-disks.ts'
@@ -97,7 +97,7 @@ export class StatBatcher {
     const batch = this.#pending.getOrInsertComputed(key, () => {
       queueMicrotask(() => {
         this.#pending.delete(key)
-        for (const part of chunk([...batch], chunkSize)) void this.#send(key, new Map(part))
+        for (const part of new ChunkIterator([...batch], chunkSize)) void this.#send(key, new Map(part))
       })
       return new Map()
     })

@@ -1,4 +1,4 @@
-import { chunk } from '#common/collections/iterators.ts'
+import { ChunkIterator } from '#common/collections/iterators.ts'
 import { isFullSha, isUncommittedRevision } from '#common/git/revisions.ts'
 import { GitError } from '#backend/git/process/errors.ts'
 import { refuseOptionLike } from '#backend/git/process/safe-arguments.ts'
@@ -80,7 +80,7 @@ export function createAncestryReads({ git, cache, provider }: SubProviderContext
 
     async filterUnpublishedShas(repoPath, shas, { priority } = {}, cancellation) {
       const unpublished = new Set<string>()
-      for (const some of chunk(shas, shasPerCommandLine)) {
+      for (const some of new ChunkIterator(shas, shasPerCommandLine)) {
         refuseOptionLike(...some)
         const { stdout } = await git.run(
           { cwd: repoPath, priority, cancellation },

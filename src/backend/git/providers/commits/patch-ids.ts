@@ -1,7 +1,7 @@
 import { hash } from 'node:crypto'
 import { resolve } from 'node:path'
 import { throwIfCancelled } from '#common/async/cancellation.ts'
-import { chunk } from '#common/collections/iterators.ts'
+import { ChunkIterator } from '#common/collections/iterators.ts'
 import { isFullSha } from '#common/git/revisions.ts'
 import { readOutsideText } from '#backend/foundation/files/outside-files.ts'
 import { unlessMissing } from '#backend/foundation/files/error-codes.ts'
@@ -121,7 +121,7 @@ export function createPatchIdReads({ git, cache }: SubProviderContext): PatchIdR
 
     // A commit whose parent was not fetched looks as if it added every file.
     const boundary = await reads.getShallowBoundary(repoPath, signal)
-    for (const some of chunk(
+    for (const some of new ChunkIterator(
       missing.filter((sha) => !boundary.has(sha)),
       commitsPerRun,
     )) {

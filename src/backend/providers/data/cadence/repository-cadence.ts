@@ -1,5 +1,5 @@
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
-import { chunk } from '#common/collections/iterators.ts'
+import { ChunkIterator } from '#common/collections/iterators.ts'
 import type { ProviderWarning } from '#common/providers/coverage/provider-warnings.ts'
 import { failureKindOf } from '#common/providers/coverage/read-failures.ts'
 import { targetKey, type ConnectionTarget, type TargetOutcome } from '../backend/read-targets.ts'
@@ -99,7 +99,7 @@ export function createRepositoryReadCadence<Item extends DatedItem>({
     const items: Item[] = []
     const outcomes: TargetOutcome[] = []
     let isRefused = false
-    for (const some of chunk(due.slice(0, repositoriesPerRead), repositoriesAtOnce)) {
+    for (const some of new ChunkIterator(due.slice(0, repositoriesPerRead), repositoriesAtOnce)) {
       if (isRefused || request.mustWait()) break
       await Promise.all(
         some.map(async ({ repository }) => {

@@ -1,5 +1,5 @@
 import { hash } from 'node:crypto'
-import { chunk } from '#common/collections/iterators.ts'
+import { ChunkIterator } from '#common/collections/iterators.ts'
 import { withoutUndefined } from '#common/json/without-undefined.ts'
 import type { ProviderRow } from '#common/providers/rows.ts'
 import type { RepositoryInput } from '#common/providers/search-criteria.ts'
@@ -34,7 +34,7 @@ export function buildRepositorySlots(
   return groups.flatMap(({ repos, ...target }) => {
     const wanted = repos.filter(({ owner, name }) => owner && name && !isCovered(target, owner))
     const byKey = new Map(wanted.map((repository) => [repositoryKey(repository), repository]))
-    return [...chunk([...byKey.keys()].sort(), repositoriesPerSlot)].map((keys) => ({
+    return [...new ChunkIterator([...byKey.keys()].sort(), repositoriesPerSlot)].map((keys) => ({
       slot: `${target.providerId}:${hash('sha256', [target.connectionId, ...keys].join('\n')).slice(0, 16)}`,
       target,
       repos: keys.map((key) => toRepositoryInput(byKey.get(key)!)),

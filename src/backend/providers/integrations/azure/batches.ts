@@ -1,4 +1,4 @@
-import { chunk } from '#common/collections/iterators.ts'
+import { ChunkIterator } from '#common/collections/iterators.ts'
 import { mapSettledWithConcurrency } from '#common/collections/map-settled.ts'
 import type { IssueEtagFields, PullRequestEtagFields } from '../frame/etag-fields.ts'
 import { toIssueShape } from '#common/providers/models/issue-mappers.ts'
@@ -93,7 +93,7 @@ export async function readWorkItemsEtagFields(
     if (!first?.project) return []
     const scope = { namespace: first.owner, project: first.project }
     const ids = [...new Set([first, ...others].map(({ number }) => number))]
-    return [...chunk(ids, workItemsPerRequest)].map((part) => ({ key, scope, ids: part }))
+    return [...new ChunkIterator(ids, workItemsPerRequest)].map((part) => ({ key, scope, ids: part }))
   })
 
   const results = new Map<string, SettledItem<IssueEtagFields>>()

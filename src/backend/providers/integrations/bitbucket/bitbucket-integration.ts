@@ -1,4 +1,4 @@
-import { chunk } from '#common/collections/iterators.ts'
+import { ChunkIterator } from '#common/collections/iterators.ts'
 import { mapSettledWithConcurrency } from '#common/collections/map-settled.ts'
 import { recordOf } from '#common/json/read.ts'
 import type { RepositoryDescriptor } from '#common/providers/models/item-parts.ts'
@@ -221,7 +221,7 @@ export class BitbucketIntegration extends BitbucketIntegrationBase {
   ) {
     const { client, call } = await this.clientOf(session, { signal, deferFailure: true })
     const byRepository = Map.groupBy(targets, ({ owner, repo }) => `${owner}/${repo}`)
-    const chunks = [...byRepository.values()].flatMap((group) => [...chunk(group, maxBranchesPerRequest)])
+    const chunks = [...byRepository.values()].flatMap((group) => [...new ChunkIterator(group, maxBranchesPerRequest)])
     const answers = new Map<Hook.BranchCoordinate, SettledItem<BranchPullRequests<PullRequest>>>()
     await mapSettledWithConcurrency(chunks, providerConcurrency, async (heads) => {
       const [read] = await Promise.allSettled([client.getPullRequestsForBranches(call, heads[0]!, heads, options)])

@@ -1,4 +1,4 @@
-import { chunk } from '#common/collections/iterators.ts'
+import { ChunkIterator } from '#common/collections/iterators.ts'
 import { mapSettledWithConcurrency } from '#common/collections/map-settled.ts'
 import type { SettledItem } from '#common/providers/reads/settled-result.ts'
 import { providerConcurrency } from '#backend/providers/clients/core/concurrency.ts'
@@ -17,7 +17,7 @@ export async function readPullRequestsBatched<Target extends ItemCoordinate, Raw
 ): Promise<SettledItem<Value>[]> {
   const placed = targets.map((target, index) => ({ target, index }))
   const groups = Map.groupBy(placed, ({ target }) => JSON.stringify([target.owner, target.repo]))
-  const chunks = [...groups.values()].flatMap((group) => [...chunk(group, chunkSize)])
+  const chunks = [...groups.values()].flatMap((group) => [...new ChunkIterator(group, chunkSize)])
 
   const settled: SettledItem<Value>[] = []
   await mapSettledWithConcurrency(chunks, providerConcurrency, async (members) => {

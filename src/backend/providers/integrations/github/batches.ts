@@ -11,7 +11,7 @@ import {
 } from '#backend/providers/clients/github/model/item-models.ts'
 import type { PullRequestEtagNode } from '#backend/providers/clients/github/model/nodes.ts'
 import { isCancellation, throwIfCancelled } from '#common/async/cancellation.ts'
-import { chunk } from '#common/collections/iterators.ts'
+import { ChunkIterator } from '#common/collections/iterators.ts'
 import { mapSettledWithConcurrency } from '#common/collections/map-settled.ts'
 import { checkRunsDigest, type IssueEtagFields, type PullRequestEtagFields } from '../frame/etag-fields.ts'
 import type { SettledItem } from '#common/providers/reads/settled-result.ts'
@@ -33,7 +33,7 @@ async function readInChunks<Item, Value>(
   size: number,
   readChunk: (chunk: Item[]) => Promise<SettledItem<Value>[]>,
 ): Promise<SettledItem<Value>[]> {
-  const chunks = await mapWithConcurrency([...chunk([...items], size)], providerConcurrency, (members) =>
+  const chunks = await mapWithConcurrency([...new ChunkIterator([...items], size)], providerConcurrency, (members) =>
     readChunk(members).catch((reason: unknown) => {
       if (isCancellation(reason)) throw reason
       return members.map((): SettledItem<Value> => ({ status: 'rejected', reason }))

@@ -1,4 +1,4 @@
-import { chunk } from '#common/collections/iterators.ts'
+import { ChunkIterator } from '#common/collections/iterators.ts'
 import { mapSettledWithConcurrency } from '#common/collections/map-settled.ts'
 import type { IssueEtagFields } from '../frame/etag-fields.ts'
 import type { SettledItem } from '#common/providers/reads/settled-result.ts'
@@ -28,7 +28,10 @@ export async function readEtagBatch(
 ): Promise<SettledItem<IssueEtagFields>[] | undefined> {
   const placed = slots.filter((slot) => 'group' in slot)
   const chunks = [...Map.groupBy(placed, ({ group }) => group)].flatMap(([group, members]) =>
-    Array.from(chunk([...new Set(members.map(({ name }) => name))], read.chunkSize), (names) => ({ group, names })),
+    Array.from(new ChunkIterator([...new Set(members.map(({ name }) => name))], read.chunkSize), (names) => ({
+      group,
+      names,
+    })),
   )
   const outcomes = await mapSettledWithConcurrency(chunks, providerConcurrency, ({ group, names }) =>
     read.chunk(group, names),

@@ -1,7 +1,7 @@
 import { getLogScope, Logger } from '#backend/foundation/logging/log-scope.ts'
 import { isCancellation, toError } from '#common/async/cancellation.ts'
 import { mapSettledWithConcurrency } from '#common/collections/map-settled.ts'
-import { chunk } from '#common/collections/iterators.ts'
+import { ChunkIterator } from '#common/collections/iterators.ts'
 import type { IssueEtagFields } from '../frame/etag-fields.ts'
 import type { Issue } from '#common/providers/models/issue.ts'
 import type { SettledItem, SettledResult } from '#common/providers/reads/settled-result.ts'
@@ -169,7 +169,7 @@ export abstract class IssuesIntegration extends TrackerHooks {
   /** Groups the requests that can share a search: those of one resource with the same options. */
   protected getProjectIssuesSearches(requests: readonly ProjectRequest[]): ProjectRequest[][] {
     const groups = Map.groupBy(requests, ({ project, options }) => JSON.stringify([project.resourceId, options]))
-    return [...groups.values()].flatMap((group) => [...chunk(group, projectsPerSearch)])
+    return [...groups.values()].flatMap((group) => [...new ChunkIterator(group, projectsPerSearch)])
   }
 
   async #searchProjects(session: ProviderSession, group: ProjectRequest[], connectionId: string | undefined) {

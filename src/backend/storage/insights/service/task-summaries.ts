@@ -1,5 +1,5 @@
 import { setImmediate as nextTurn } from 'node:timers/promises'
-import { chunk } from '#common/collections/iterators.ts'
+import { ChunkIterator } from '#common/collections/iterators.ts'
 import type { ScopedLogger } from '#backend/foundation/logging/logger.ts'
 import type { InsightsDatabase } from '../database/insights-database.ts'
 import type { InsightsStore } from '../store/insights-store.ts'
@@ -108,7 +108,7 @@ export function createTaskSummaries(options: TaskSummariesOptions): TaskSummarie
     refresh,
     async sync(taskIds = tasks.listTaskIds()) {
       try {
-        for (const ids of chunk([...taskIds], tasksPerPause)) {
+        for (const ids of new ChunkIterator([...taskIds], tasksPerPause)) {
           if (closing.aborted) return
           await syncSome(ids)
           await yieldToEventLoop()

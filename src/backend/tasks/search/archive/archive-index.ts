@@ -1,5 +1,5 @@
 import { setImmediate as nextTurn } from 'node:timers/promises'
-import { chunk } from '#common/collections/iterators.ts'
+import { ChunkIterator } from '#common/collections/iterators.ts'
 import { repoDisplayNames } from '#common/repositories/display-names.ts'
 import { toFilterRow, type TaskFilterRow } from '#common/task-query/match.ts'
 import { paletteTaskItem, type PaletteTaskItem } from '#common/task-query/rank-tasks.ts'
@@ -68,7 +68,7 @@ export function createArchiveIndex({ db, events }: { db: AppDatabase; events: Ba
     if (parts && missing.length === 0 && known.size === ids.length) return parts
     while (missing.length > 0) {
       const repoNames = repoDisplayNames(db.getRepos())
-      for (const some of chunk(missing, readAtOnce)) {
+      for (const some of new ChunkIterator(missing, readAtOnce)) {
         readTasks(some, repoNames)
         await nextTurn()
         if (db.isClosed()) return []
@@ -82,7 +82,7 @@ export function createArchiveIndex({ db, events }: { db: AppDatabase; events: Ba
     const tasks = [...known.values()].sort(
       (one, other) => compareText(one.createdAt, other.createdAt) || compareText(one.row.id, other.row.id),
     )
-    parts = [...chunk(tasks, searchedAtOnce)].map((some) => ({
+    parts = [...new ChunkIterator(tasks, searchedAtOnce)].map((some) => ({
       tasks: some.map(({ found }) => found),
       rows: some.map(({ row }) => row),
     }))

@@ -1,4 +1,4 @@
-import { chunk } from '#common/collections/iterators.ts'
+import { ChunkIterator } from '#common/collections/iterators.ts'
 import { mapSettledWithConcurrency } from '#common/collections/map-settled.ts'
 import type { ReadProjection } from '#common/providers/models/item-parts.ts'
 import type { PullRequest, PullRequestState } from '#common/providers/models/pull-request.ts'
@@ -115,7 +115,7 @@ export function azurePullRequestLookups(restOf: RestOfCall) {
       }
 
       const results: PromiseSettledResult<PullRequest | undefined>[] = []
-      for (const part of chunk([...shas], commitsPerQuery)) {
+      for (const part of new ChunkIterator([...shas], commitsPerQuery)) {
         const query = gate(() => orWhenNotFound(queryCommits(rest, repo, part), undefined))
         const settled = await mapSettledWithConcurrency(part, providerConcurrency, async (sha) => {
           const listed = (await query)?.[sha]?.[0]

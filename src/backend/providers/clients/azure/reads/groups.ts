@@ -1,4 +1,4 @@
-import { chunk } from '#common/collections/iterators.ts'
+import { ChunkIterator } from '#common/collections/iterators.ts'
 import { isText } from '#common/json/checks.ts'
 import { path, withQuery } from '#backend/providers/clients/core/addresses.ts'
 import type { CallOptions, TokenRecord } from '#backend/providers/clients/facade/operation-runner.ts'
@@ -33,7 +33,7 @@ export function getAzureGroupIdsForUser(
     }
 
     const groupIds: string[] = []
-    for (const descriptors of chunk(memberOf, identityBatchSize)) {
+    for (const descriptors of new ChunkIterator(memberOf, identityBatchSize)) {
       const { apiVersion } = await rest.requireResource(organization, 'identityBatch')
       const url = `${base}/identitybatch?api-version=${apiVersion}`
       const groups = (await rest.send<Identities>('POST', url, { descriptors, queryMembership: 'None' }))?.value

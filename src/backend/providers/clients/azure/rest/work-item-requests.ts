@@ -1,4 +1,4 @@
-import { chunk } from '#common/collections/iterators.ts'
+import { ChunkIterator } from '#common/collections/iterators.ts'
 import { encodePathSegment, path, withQuery } from '#backend/providers/clients/core/addresses.ts'
 import { statusOfFailure } from '#backend/providers/clients/core/classify-failure.ts'
 import type { AzureList, AzureProjectRef, AzureWiqlAnswer, AzureWorkItem } from '../model/wire.ts'
@@ -62,7 +62,7 @@ export async function readWorkItems(
   const { url, apiVersion } = await locateWorkItems(rest, scope)
   const selection = fields ? `fields=${fields.join(',')}` : '$expand=Links'
   const byId = new Map<number, AzureWorkItem>()
-  for (const part of chunk([...ids], workItemsPerRequest)) {
+  for (const part of new ChunkIterator([...ids], workItemsPerRequest)) {
     const answer = await rest.get<AzureList<AzureWorkItem | null> | null>(
       `${url}?ids=${part.join(',')}&${selection}&errorPolicy=omit&api-version=${apiVersion}`,
     )

@@ -1,6 +1,6 @@
 import { getLogScope } from '#backend/foundation/logging/log-scope.ts'
 import { isCancellation } from '#common/async/cancellation.ts'
-import { chunk } from '#common/collections/iterators.ts'
+import { ChunkIterator } from '#common/collections/iterators.ts'
 import { toProviderReference, type Account } from '#common/providers/models/item-parts.ts'
 import { compareVersions } from '#common/text/version-order.ts'
 import { sessionAuthorization } from '#backend/providers/clients/core/authorization.ts'
@@ -91,7 +91,7 @@ export const accountOperations = {
    */
   async getAccountsForEmails(github: GitHubRequests, emails: readonly string[]): Promise<Map<string, string>> {
     const logins = new Map<string, string>()
-    for (const batch of chunk(emails, emailsPerRequest)) {
+    for (const batch of new ChunkIterator(emails, emailsPerRequest)) {
       try {
         const found = await github.findEach(readLoginsOfEmails(batch))
         for (const [i, email] of batch.entries()) {

@@ -1,5 +1,5 @@
 import { isCancellation } from '#common/async/cancellation.ts'
-import { chunk } from '#common/collections/iterators.ts'
+import { ChunkIterator } from '#common/collections/iterators.ts'
 import type { GraphQLErrorEntry } from '#backend/providers/clients/core/errors.ts'
 import type { GitHubRequests } from '../app/requesters.ts'
 import { lookUpAll, type Found, type TypedVariables } from '../host/read.ts'
@@ -87,7 +87,7 @@ export async function readCheckContexts(
   for (let count = pageSize; waiting.length > 0 && count < contextLimit; count += pageSize) {
     const round = waiting
     waiting = []
-    for (const group of chunk(round, readsPerRequest)) {
+    for (const group of new ChunkIterator(round, readsPerRequest)) {
       const pages = await readNextPages(github, group, kind)
       for (const [i, position] of group.entries()) {
         const page = pages?.[i]

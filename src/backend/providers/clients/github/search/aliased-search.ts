@@ -2,7 +2,7 @@
  * Runs several searches in one request, and reads their results as one list: sorted, each row once, and beyond GitHub's
  * limit of results.
  */
-import { chunk } from '#common/collections/iterators.ts'
+import { ChunkIterator } from '#common/collections/iterators.ts'
 import { parseJson, recordOf } from '#common/json/read.ts'
 import type { ProviderReadMetadata, ProviderReadOmission } from '#common/providers/reads/read-metadata.ts'
 import type { IssueSort } from '#common/providers/search-criteria.ts'
@@ -225,7 +225,7 @@ async function requestSearches<Node>(
   open: readonly { alias: string; query: string; position: AliasPosition }[],
 ) {
   const first = Math.min(clampPageSize(pageSize, 100, 100), Math.ceil(mostRows / open.length))
-  const parts = Array.from(chunk(open, mostSearchesPerRequest), async (part) => {
+  const parts = Array.from(new ChunkIterator(open, mostSearchesPerRequest), async (part) => {
     const searches = part.map(({ alias, query, position }) => ({
       variables: {
         [alias]: ['String!', applySlide(query, position.slide)],
