@@ -29,7 +29,7 @@ export function InstallAgentsDialog({ onClose, onInstalled, onAddOwn }: InstallA
   const { data: agents, error } = useEnabledAgents()
   const look = useLookForAgents()
   const missing = agents?.filter((agent) => !isStartable(agent))
-  // Whoever has closed it meanwhile may have chosen another agent.
+  // Read when an install ends: a person who has closed the dialog by then may have chosen another agent.
   const isOpen = useRef(false)
   useEffect(() => {
     isOpen.current = true

@@ -62,7 +62,7 @@ export function McpServerForm({ target, agentName, listing, server, onSaved, onC
   const [values, setValues] = useState(first)
   const [wasSent, setSent] = useState(false)
   const { transport } = values
-  // Another transport shares nothing with what is stored.
+  // Stored values that aren't shown can only be kept while the kind of transport stays the same.
   const keeps = server?.transport != null && (server.transport === 'stdio') === (transport === 'stdio')
   const problems = checkServerForm(values, keeps)
   const fields = fieldsOf(transport).filter((field) => !server || field !== 'name')

@@ -205,7 +205,7 @@ function ServerRow({
             {...{ server }}
             target={ref}
             flip={listing.toolSwitches ? flip : undefined}
-            // Its row offers that already where the program knows of it.
+            // A server that is known to be signed out has the sign-in in its own row.
             onSignIn={auth && status !== 'signed-out' ? () => setDialog('login') : undefined}
           />
         </div>

@@ -44,7 +44,7 @@ export function checkServerForm(
   ]
   const shown = fieldsOf(transport)
   const found = problems.filter(([field, isWrong]) => isWrong && shown.includes(field))
-  // Of a field's problems, the first is told.
+  // `fromEntries` keeps the last problem of a field, so the reversed list keeps the first.
   return Object.fromEntries(found.toReversed().map(([field, , key]) => [field, key]))
 }
 

@@ -124,7 +124,7 @@ export function useMcpSwitch(
     const enabled = value ?? !(tool ?? server).enabled
     setEnabled({ ...target, name, scope, level, enabled, ...(tool && { tool: tool.name }) }).then(
       () => onChanged?.(id, tool ? 'change' : 'toggle'),
-      // A toast has told of it.
+      // The mutation has shown the failure in a toast.
       () => {},
     )
   }

@@ -96,7 +96,7 @@ export function ComposerAgentSettings(props: ComposerAgentSettingsProps) {
           </Button>
         </PopoverTrigger>
         <PopoverContent side="top" aria-label={t('composer.settings.title')} className={styles.panel}>
-          {/* Its rows have room, whatever the composer lacks. */}
+          {/* The rows in this panel have room, however narrow the composer is. */}
           <FitStageScope stage={0}>
             <AgentSettingsRows {...settings}>
               {isShed && mode && (

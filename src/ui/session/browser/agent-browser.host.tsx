@@ -22,7 +22,7 @@ const noEmbeddedBrowser = {
  */
 function useBrowserRequestAnswers(host: HostAgentBrowser | undefined): void {
   const { app } = useBackendClient()
-  // Whoever tells of its tabs is asked from then on.
+  // The back end sends requests to a page that reports its tabs, so the reports wait until this page listens.
   const [isListening, setListening] = useState(false)
   useBrowserHostReports(isListening && host !== undefined)
   useCallerEvents<BackendEventPayloads['browser-request']>(

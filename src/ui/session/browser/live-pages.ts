@@ -31,7 +31,7 @@ async function attach(host: HostAgentBrowser, tabId: string, opened: string | un
   }
   const tab = findBrowserTab(tabId)
   if (!tab) {
-    // It was closed while its page opened.
+    // The tab was closed while its page opened.
     await host.detach(tabId)
     return
   }
@@ -44,7 +44,7 @@ export function followPages(host: HostAgentBrowser): () => void {
   const stops = [
     host.onPageChanged(({ id, state }) => {
       const { url, ...rest } = state
-      // Before its first document, a page doesn't know where it is going.
+      // Before its first document, a page reports `about:blank` and not the address to which it is going.
       updateBrowserTab(id, state.documents === 0 && url === 'about:blank' ? rest : state)
     }),
     host.onPageClosed(({ id, isBrowserGone }) => {
@@ -55,7 +55,7 @@ export function followPages(host: HostAgentBrowser): () => void {
       const opener = findBrowserTab(openerId)
       if (!opener) return
       const { ready } = openBrowserTab(host, { ...opener, url, contentId })
-      // Its tab says that the page is lost.
+      // A failure shows in the tab, which says that its page is lost.
       ready.catch(() => {})
     }),
   ]

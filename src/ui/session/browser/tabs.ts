@@ -59,7 +59,7 @@ const holdPage = createUnsavedHold()
 function change(fields: Partial<BrowserTabs>): void {
   const next = { ...browserTabStore.read(), ...fields }
   browserTabStore.set(next)
-  // Also while another tab or session is in sight.
+  // A written comment is unsaved work also while another tab or session is in sight.
   holdPage(next.comments.values().some(isWritten))
 }
 
@@ -209,7 +209,7 @@ export function closeSessionBrowserTabs(sessionId: string): void {
 }
 
 function detachPage({ tabId, attached }: AgentBrowserTab): void {
-  // The page has gone already, or goes with its window.
+  // A page that isn't attached has gone already, or goes with its window.
   if (attached)
     getHostBridge()
       ?.agentBrowser?.detach(tabId)

@@ -97,7 +97,7 @@ async function open(
     await untilLoaded(tabId)
   }
   try {
-    // A slow page is there all the same, and goes on loading.
+    // A page that is still loading after the longest wait can be used all the same.
     await waitWithTimeout(arrive(), browserLimits.maxTimeoutMs)
   } catch (err) {
     return refuse('failed', errorMessage(err))

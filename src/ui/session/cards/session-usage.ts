@@ -12,7 +12,7 @@ export type RateLimitWindow = UsageWindow & { resetAt: number }
 export function rateLimitWindow(snapshot: UsageSnapshot | null | undefined, now: number): RateLimitWindow | undefined {
   const limiting = (snapshot?.windows ?? []).filter(
     (window): window is RateLimitWindow =>
-      // A window with a label counts for one model, and others go on.
+      // A window with a label limits only one model, and the agent can go on with others.
       window.label === undefined && window.usedPct >= 100 && window.resetAt !== null && window.resetAt > now,
   )
   return limiting.toSorted((one, other) => other.resetAt - one.resetAt)[0]

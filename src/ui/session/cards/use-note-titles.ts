@@ -14,7 +14,7 @@ export function useNoteTitles(noteIds: readonly string[]): ReadonlyMap<string, s
       ),
   })
   const byTask = [...Map.groupBy(notes, ({ taskId }) => taskId)]
-  // A list, which stays the same one as long as its entries do.
+  // `combine` answers a list, because the library keeps a list the same as long as its entries are equal.
   const titles = useQueries({
     queries: byTask.map(([taskId]) => taskContextQuery(client, taskId)),
     combine: (answers) =>

@@ -17,7 +17,7 @@ export function useDeferredComposerWrite<Payload>(
   const pending = useRef<PendingWrite<Payload> | null>(null)
   const latest = useLatest({ write, requestComposer })
 
-  // After every drawing: the composer may have been there all along.
+  // Runs after every drawing, since the composer may have been shown all along.
   useLayoutEffect(() => {
     if (!composerShown || !pending.current) return
     const { payload } = pending.current

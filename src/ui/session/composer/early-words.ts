@@ -38,7 +38,8 @@ export function holdEarlyWords(taskId: string, before = ''): () => void {
     signal,
   })
   function press(event: MouseEvent): void {
-    // The second one of a double-click on the button that has started the task lands on whatever stands there by now.
+    // The second press of a double-click on the button that started the task would land on whatever stands there by
+    // now.
     if (event.detail > 1) event.preventDefault()
     else stopListening()
   }

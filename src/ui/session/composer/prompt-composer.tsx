@@ -226,7 +226,7 @@ function AttachButton({ files, disabled }: { files: AttachmentsController; disab
         hidden
         onChange={({ currentTarget }) => {
           files.add([...(currentTarget.files ?? [])])
-          // The same file can be chosen again.
+          // An emptied field reports a change also when the same file is chosen again.
           currentTarget.value = ''
         }}
       />

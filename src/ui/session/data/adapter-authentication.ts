@@ -72,7 +72,7 @@ export async function signAdapterIn(
     const { requestId } = started
     return { requestId, ...(await followAuthentication(agent, { adapterId, requestId, signal })) }
   } catch (err) {
-    // Nobody would hear how it ends.
+    // Nobody follows this sign-in any more, so it is ended.
     if (!signal.aborted) cancel()
     throw err
   } finally {

@@ -47,7 +47,7 @@ export function discoveredSessionHistoryQuery(
       const client = withAbortSignal(agent, { signal })
       const identity = { ...reference!, cwd }
       if (!isQualified) return client.getDiscoveredSessionHistory(identity)
-      // An older back end's client may lack it too.
+      // The client of an older back end may lack this method.
       if (typeof agent.getQualifiedDiscoveredSessionHistory !== 'function') {
         throw unavailable('Qualified conversation preview is unavailable.')
       }

@@ -42,7 +42,7 @@ export function createListAppearanceWatcher<Item extends Listed>(
         known.add(item.id)
         onAppear(item)
       } catch (err) {
-        // The cache goes on telling the others.
+        // Thrown later, so that the cache goes on telling its other listeners.
         queueMicrotask(() => {
           throw err
         })

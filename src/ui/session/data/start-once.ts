@@ -10,7 +10,7 @@ export async function startOnce(
   try {
     return await agent.startSession(request)
   } catch (err) {
-    // Ids are random, so whoever has it is the one that was asked for.
+    // Ids are random, so a session with this id is the one that an earlier try has started.
     if (errorCodeOf(err) === 'session_id_taken') return { sessionId: request.sessionId }
     throw err
   }

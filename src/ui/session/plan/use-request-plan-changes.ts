@@ -23,7 +23,7 @@ function findOpenReview({ messages, pendingPlanReview, plans }: SessionStreamSta
     const option = request.options.find(({ kind }) => kind.startsWith('reject'))
     return { requestId: request.requestId, refusal: option && { kind: 'permission', optionId: option.optionId } }
   }
-  // Other agents wait at the plan itself.
+  // Agents that ask for no permission wait at the plan itself.
   if (!pendingPlanReview || pendingPlanReview.sourceId !== sourceId) return null
   return { requestId: pendingPlanReview.requestId, refusal: { kind: 'plan', decision: { kind: 'reject' } } }
 }

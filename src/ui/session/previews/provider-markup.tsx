@@ -34,7 +34,7 @@ export function ProviderMarkup({ providerId, itemUrl, commentId, source }: ItemO
   )
   return (
     <ItemContext value={item}>
-      {/* Its numbers are those of its own repository, also where the card opens over a task's conversation. */}
+      {/* Numbers such as `#12` belong to the item's own repository, also when a conversation shows the card. */}
       <TaskLinksScope taskId={undefined} repoId={undefined}>
         {/* GitLab begins a merge request with its commit's message, whose lines are wrapped, and joins them. */}
         <Markdown source={source} components={components} keepsLines={!isGitLabProvider(providerId)} />

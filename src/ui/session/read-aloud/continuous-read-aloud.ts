@@ -17,7 +17,7 @@ export const continuousReadAloud: ContinuousReadAloud = {
   sessionId: continuousSession.read,
   start(sessionId) {
     wanted = sessionId
-    // It shows as on once the reader can listen. A reply that came before that would never be read.
+    // Reading shows as on only once the reader can listen: a reply that came before that would never be read.
     const start = async () => {
       await ContinuousReader.preload({ waiting: true })
       if (wanted === sessionId) continuousSession.set(sessionId)

@@ -33,12 +33,12 @@ export function ContinuousReader({ sessionId }: { sessionId: string }) {
   const isDictating = usePageValue(dictationController) !== undefined
   const known = useRef<Set<string> | null>(null)
   useEffect(() => {
-    // The microphone would hear it, so what comes meanwhile is read afterwards.
+    // The microphone would hear the voice, so replies that come during a dictation are read after it.
     if (!stream || (known.current && isDictating)) return
     const isBeginning = known.current === null
     const ids = (known.current ??= new Set())
     const rows = listWholeRows(stream)
-    // Earlier history is unknown too once it is loaded, but stands in front.
+    // Earlier history that is loaded later has unknown ids too, but stands before the known rows.
     const added = rows.slice(rows.findLastIndex(({ id }) => ids.has(id)) + 1)
     for (const { id } of added) ids.add(id)
     const fresh = isBeginning ? [] : listReplies(added)

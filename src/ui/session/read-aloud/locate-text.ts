@@ -57,7 +57,7 @@ export function locateTextInRendered(rendered: string, text: string, startOffset
   }
   const [start, lastEnd] = [source.starts[first], source.ends[last]]
   if (start === undefined || lastEnd === undefined) return null
-  // Together with what closes it.
+  // The range includes what closes the last word, such as a full stop or a bracket.
   const closing = /^[^\p{L}\p{N}\s]*/u.exec(rendered.slice(lastEnd))![0]
   return { start, end: lastEnd + closing.length }
 }

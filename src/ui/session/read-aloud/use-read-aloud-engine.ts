@@ -41,7 +41,7 @@ export function useReadAloudEngine(): ReadAloudEngine | null {
     if (!canSpeak()) return null
     return {
       read(request) {
-        // The microphone would hear it, and the words would go into the prompt.
+        // The microphone would hear the voice and write its words into the prompt.
         if (dictationController.read()?.phase !== 'transcribing') dictationController.stop('keep-draft')
         logFailure(
           'reading aloud',

@@ -37,7 +37,7 @@ export function useSessionResumeRestorer() {
     try {
       await start()
     } catch {
-      // The action has told why.
+      // The action has shown why the start failed.
       return setResumeState(sessionId, undefined)
     }
     const isSetUp =

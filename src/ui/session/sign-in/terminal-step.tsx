@@ -64,7 +64,7 @@ export function TerminalStep(props: TerminalStepProps) {
     let exited = false
     followOutcome(shown.signal).catch(() => {
       if (shown.signal.aborted) return
-      // The answer went with the connection. The terminal's end tells as much.
+      // The answer was lost with the connection. The end of the terminal tells as much.
       isCutOff = true
       if (exited) void confirm(true)
     })

@@ -79,7 +79,7 @@ export function TerminalFoot({
   const showsComposer = useComposerShown(sessionId) && writes
   const composer = useRef<PromptComposerHandle>(null)
 
-  // A prompt that was begun, or put back, is never out of sight.
+  // The composer is shown whenever it holds a prompt that was begun or put back.
   useEffect(() => {
     const show = () => {
       const { text, attachments } = draft.read()

@@ -49,7 +49,7 @@ export function TerminalPermission({ session, focusNext }: TerminalPermissionPro
         aria-label={question}
         className={styles.panel}
         onCloseAutoFocus={(event) => {
-          // The button that opened it goes with the request.
+          // When the request is gone, so is the button that would get the focus back.
           if (trigger.current) return
           event.preventDefault()
           focusNext()

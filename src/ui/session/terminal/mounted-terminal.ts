@@ -109,7 +109,7 @@ export class MountedTerminal {
 
   /** Takes the current facts. The first call without `attachDeferred` attaches the terminal. */
   update(place: TerminalPlace): void {
-    // The component may hear late that it has another one.
+    // The component may still call this after the terminal was disposed.
     if (this.#isDisposed) return
     const before = this.#attached && this.#place
     this.#place = place
@@ -120,7 +120,7 @@ export class MountedTerminal {
     }
     const { widget, session } = this.#attached!
     const { theme, font, exited, active, hidden, focusRequest, windowsShell } = place
-    // As in the back end's emulator.
+    // The back end's emulator has the same setting.
     if (windowsShell && !before?.windowsShell) widget.terminal.options.windowsPty = { backend: 'conpty' }
     if (before?.theme !== theme) {
       const colours = terminalTheme(theme)
@@ -219,7 +219,7 @@ export class MountedTerminal {
       onPainted: () => this.#painted(),
       onLiveOutput: () => this.#drawn(),
       onInputDropped: (dropped) => this.#dropped(dropped),
-      // The next view types it.
+      // Input that this view could not send is typed by the next one.
       onInputLeft: (text) => {
         markTerminalFocusIntent(this.#terminalId)
         keepEarlyWords(this.#terminalId, text)
@@ -307,7 +307,7 @@ export class MountedTerminal {
   #fallBack(surface: TerminalSurface): void {
     if (!this.#attached || this.#attached.legacy) return
     pageLog('terminal', 'legacy', { terminalId: this.#terminalId }, 'debug')
-    // Its view would write the same output a second time.
+    // Two views would write the same output twice.
     this.#attached.session.dispose()
     this.#attached.legacy = attachLegacyTerminalView({
       client: this.#client,
@@ -334,7 +334,7 @@ export class MountedTerminal {
     const { active, hidden } = this.#place
     const isElsewhere = !isWritingOn() && isWritingOutside(this.#element, { isAwaited: true })
     if (!active || hidden || isElsewhere || isBehindOpenLayer(this.#element)) return typeEarlyWords()
-    // The focus comes a moment later. Until then, keys are still held back.
+    // The focus comes a moment later, and keys are held back until then.
     this.#element.addEventListener('focusin', typeEarlyWords, { once: true })
     this.#attached?.focus.request()
   }

@@ -116,7 +116,7 @@ export function Conversation({
   )
 
   const place = useReadingPlace(sessionId)
-  // What the person has not seen is no place where they read, also when they leave before the answer.
+  // While the earlier place is being opened, what the list shows instead is not stored as the place of reading.
   const positionMemory = useMemo(() => (isReturning ? { ...place, write() {} } : place), [place, isReturning])
   const targets = { matchOpenId: find.current?.openId, query: find.query, quoteOpenId: quotes.openId }
   const pageControls = useMemo(

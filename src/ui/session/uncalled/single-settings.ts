@@ -8,7 +8,7 @@ export function useOneTimeAnswer(key: string): { pending: boolean; answer: (answ
   const setting = useAppSetting(key)
   const { mutate } = useSetSetting()
   return {
-    // Not known yet is no reason to ask.
+    // A setting that isn't loaded yet may hold an answer.
     pending: setting.loaded && !isRecord(setting.value),
     answer: (answer) => mutate({ key, value: JSON.stringify({ answer, answeredAt: new Date().toISOString() }) }),
   }

@@ -233,7 +233,7 @@ export async function fetchAndValidateQuery<Data>(
   } catch {
     isAccepted = false
   }
-  // Later reads have nothing to do with this one.
+  // The query keeps the function of its last read, and later reads must not call `validate`.
   const query = queryClient.getQueryCache().find<Data>({ queryKey, exact: true })
   if (query?.options.queryFn === validated) query.setOptions({ ...query.options, queryFn })
   return isAccepted && !signal?.aborted

@@ -44,7 +44,7 @@ export async function recordSpeech(
       recorder.port.postMessage('stop')
       await whole
       const { sampleRate } = context
-      // Nobody has to wait for it.
+      // Not awaited: the recording is complete without it.
       context.close().catch(() => {})
       const samples = joinSegments(batches, 0)
       return sampleRate === speechSampleRate ? samples : resample(samples, sampleRate)

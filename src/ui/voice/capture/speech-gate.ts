@@ -67,7 +67,7 @@ export function gateRecordedSpeech(given: Promise<SpeechGateOptions>): SpeechGat
   let hearing: Promise<unknown> = turn
   let failure: unknown
   let isFinished = false
-  // Whoever gave them hears of it too.
+  // The caller that passed `given` handles its failure.
   given.catch(() => {})
 
   const hear = async (samples: Samples) => detector.ask({ type: 'hear', options: await given, samples }, 'heard').result
@@ -83,7 +83,7 @@ export function gateRecordedSpeech(given: Promise<SpeechGateOptions>): SpeechGat
     push,
     async finish(recording) {
       isFinished = true
-      // Not a part of it: the worker would be sent the whole recording again.
+      // `slice` copies the rest: with a view of the buffer, the worker would be sent the whole recording again.
       push(recording.slice(pushed))
       try {
         await hearing
@@ -99,7 +99,7 @@ export function gateRecordedSpeech(given: Promise<SpeechGateOptions>): SpeechGat
       }
     },
     close() {
-      // The detector may be listening to somebody else by now.
+      // The detector may be listening to another recording by now.
       if (isFinished) return
       isFinished = true
       void hearing

@@ -236,7 +236,7 @@ export function startDictation(options: DictationOptions, place: DictationPlace,
         handle.setPhase('transcribing')
         status.set({ state: 'streaming-stopping' })
       } finally {
-        // Hands over what was being said.
+        // Stopping the listener hands over the sentence that is being spoken.
         await listener.stop().catch(() => {})
         closeMicrophone()
       }

@@ -75,7 +75,7 @@ export function useDictation({ root, engine, mode, learnedTerms }: DictationFiel
 
   function begin(given: DictationOptions, place: DictationPlace, unwritten?: Samples): void {
     toast.dismiss('dictation')
-    // The microphone would hear it.
+    // The microphone would hear what is being read aloud.
     nowReading.read()?.stop()
     const started = startDictation(given, place, unwritten)
     latest.current = started
@@ -91,7 +91,7 @@ export function useDictation({ root, engine, mode, learnedTerms }: DictationFiel
       const retry = () => begin({ ...given, ...newest }, place, speech)
       const others = notice.actions.map((action) => ({
         ...action,
-        // The notice holds the words, so it stays.
+        // The notice stays open, because only it holds the unwritten words.
         onClick() {
           action.onClick()
           return false

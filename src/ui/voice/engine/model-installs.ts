@@ -117,7 +117,7 @@ async function install(engine: ModelEngine): Promise<InstallOutcome> {
     state.set({ phase: 'idle' })
     return 'installed'
   } catch (err) {
-    // The one that has taken its place may be downloading the same files.
+    // Another install has taken this one's place, and may be downloading the same files.
     if (!isCurrent()) return 'cancelled'
     const copy = newestCopy(engine, variant)
     if (before !== null && !(before && isSameCopy(before, copy))) await deleteUnused([copy]).catch(() => {})

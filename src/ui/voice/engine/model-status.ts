@@ -95,7 +95,8 @@ export const refreshModel = (engine: ModelEngine): Promise<void> =>
 
 /** Probes the graphics processor again: it may have been busy the last time. */
 export async function checkGpuAgain(): Promise<void> {
-  // First alone: the models' own looks overtake each other, and an overtaken one answers with what was known before.
+  // The graphics processor is probed before the models are read: their own probes would overtake each other, and an
+  // overtaken one answers with what was known before.
   await probeSpeechGpu()
   await Promise.all(modelEngines.map(refreshModel))
 }

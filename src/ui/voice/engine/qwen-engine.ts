@@ -146,7 +146,7 @@ export function startQwenPushToTalk(
     const texts: string[] = []
     let elapsedMs = 0
     for (const part of parts) {
-      // A copy: the worker would be sent the whole recording with each part of it.
+      // `slice` copies the part: with a view of the buffer, the worker would be sent the whole recording each time.
       const request = adapter.transcribe(part.slice(), {
         context,
         language,

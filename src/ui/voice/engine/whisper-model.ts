@@ -40,7 +40,7 @@ function watch(): void {
   if (isWatching) return
   isWatching = true
   queueMicrotask(() => void read())
-  // Another tab may have installed or removed it.
+  // Another tab may have installed or removed the model.
   window.addEventListener('focus', () => void read())
   getHostBridge()?.voiceRuntime?.onActiveModelChanged?.(() => void read())
 }

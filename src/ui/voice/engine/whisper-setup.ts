@@ -209,7 +209,7 @@ export async function deleteWhisperModel(): Promise<void> {
 async function deleteUninstalledFiles(): Promise<void> {
   try {
     const installed = await getWhisperRecordStore().get()
-    // An install that has taken its place needs the files.
+    // An install that has begun since needs the files.
     if (!running) await deleteFilesExcept(installed)
   } catch (err) {
     pageLog('voice', 'removing the files of a speech model that is not installed failed', { err }, 'warn')
@@ -223,7 +223,7 @@ async function deleteFilesExcept(kept: KeptModel | null): Promise<void> {
   for (const { size, modelId, revision } of whisperModels) {
     const keptRevision = modelId === kept?.modelId ? kept.revision : undefined
     if (!runtime?.deleteModel) await deleteCachedModel(modelId, keptRevision)
-    // The desktop lets go of earlier revisions by itself.
+    // The desktop deletes earlier revisions of the kept model by itself.
     else if (keptRevision === undefined) await runtime.deleteModel({ size, modelId, revision, downloadedAt: 0 })
   }
 }

@@ -55,7 +55,7 @@ export async function storeVerifiedFile(
   try {
     await cache.put(pinnedFileCacheKey(file), response)
   } catch (err) {
-    // The cache only says that the body broke off.
+    // The cache's error only says that the body broke off; `reason` says why.
     throw reason ?? err
   }
 }

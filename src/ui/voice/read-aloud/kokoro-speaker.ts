@@ -48,7 +48,7 @@ function createKokoroSpeaker(): Speaker {
           }).result,
       )
       .then((reply) => reply.waveform)
-    // One that was prepared, and is not wanted any more, fails for nobody.
+    // A sentence may be prepared and then not wanted any more, so nobody else handles its failure.
     waveform.catch(() => waveforms.delete(key))
     waveforms.set(key, waveform)
     return waveform
@@ -73,7 +73,7 @@ function createKokoroSpeaker(): Speaker {
   const play: Speaker['speak'] = async (text, options, signal, onSound) => {
     const audio = playerFor(options.outputDevice?.id)
     const samples = await synthesize(text, options)
-    // The next one may be there already.
+    // Only this waveform is removed, since the next sentence may be prepared already.
     waveforms.delete(keyOf(text, options))
     if (signal.aborted) return
     if (audio.suspended) await audio.resume()

@@ -7,7 +7,7 @@ const step = speechSampleRate / 10
 export function cutSpeech(speech: Samples, longestSeconds: number): Samples[] {
   const longest = longestSeconds * speechSampleRate
   if (speech.length <= longest) return [speech]
-  // What is left must be long enough to be heard.
+  // The cut leaves at least a second, because the recognizer needs some speech to hear anything.
   const latestCut = longest - speechSampleRate
   let [end, quietest] = [latestCut, Infinity]
   for (let start = 0.75 * longest; start < latestCut; start += step) {

@@ -48,7 +48,7 @@ export function ComposerCardTopRow({ children, afterTabs, trailing, fitStage }: 
           {children}
           {afterTabs}
         </div>
-        {/* Around nothing, it would still take a gap. */}
+        {/* An empty group would still take a gap. */}
         {trailing && (
           <div {...fitPart} className={styles.group}>
             {trailing}

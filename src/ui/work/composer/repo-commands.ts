@@ -91,7 +91,7 @@ export function useRepoCommands(
     mutationFn: (variables: Probe) => agent.refreshRepoCommands(variables.adapterId, variables.cwd),
     onSuccess: (answer, variables) =>
       queryClient.setQueryData(queryKeys.repoAdapterCommands(variables.adapterId, variables.cwd), knownFrom(answer)),
-    // Without an answer, there is nothing to offer.
+    // After a failure there are no commands to offer, and nothing to tell.
     onError() {},
   })
   const explicit = asked && asked.under === mount ? asked : undefined

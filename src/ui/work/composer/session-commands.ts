@@ -21,7 +21,7 @@ export function useSessionCommands(
     queryKey: queryKeys.sessionCommands(sessionId, version ?? 0),
     queryFn: ({ signal }) => withAbortSignal(agent, { signal }).getSessionCommands(sessionId),
     enabled: version !== undefined && enabled,
-    // Of the same session, older ones are better than none.
+    // Until the answer comes, older commands of the same session are better than none.
     placeholderData: (before, query) =>
       query && queryKeyMatchers.sessionCommands.parse(query.queryKey)?.sessionId === sessionId
         ? keepPreviousData(before)

@@ -34,7 +34,7 @@ export function createPathProbe(statPaths: (paths: string[]) => Promise<readonly
       const found = facts.get(path)
       const isFile = found?.exists && found.kind === 'file'
       const result: ProbeResult = isFile ? { state: 'file', path: found.resolvedPath || path } : nothing
-      // Nobody knows after a request that failed, and the next one asks again.
+      // Nothing is remembered of a request that failed, so that the next one asks again.
       if (answer) known.set(path, { result, at: Date.now() })
       asked.delete(path)
       request.resolve(result)

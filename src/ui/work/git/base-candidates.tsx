@@ -101,7 +101,7 @@ export function RefreshBranchesButton({ repoPath, disabled = false }: RefreshBra
   const t = useTranslation()
   const { git } = useBackendClient()
   const { mutateAsync, isPending } = useMutation({ mutationFn: (path: string) => git.fetch(path) })
-  // Also told when the list that holds the button is closed by then.
+  // The promise tells of a failure also when the list that holds the button is closed by then.
   const refresh = (path: string): Promise<void> =>
     mutateAsync(path).catch((err: unknown) => {
       toast.error({

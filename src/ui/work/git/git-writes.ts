@@ -21,7 +21,7 @@ export function useBranchRename(repoPath: string, worktreeListPath: string) {
   const queryClient = useQueryClient()
   return useMutation({
     ...gitWriteOptions(repoPath, (request: BranchRenameRequest) => git.branchRename(repoPath, request)),
-    // A rename that failed on the remote stands here.
+    // Also after a failure: a rename that failed only on the remote has renamed the local branch.
     onSettled: () =>
       Promise.all([
         queryClient.invalidateQueries({ queryKey: queryKeys.gitRoot(repoPath) }),

@@ -17,7 +17,7 @@ const findShown = (queryClient: QueryClient, repoPath: string) =>
 export function readSeenFiles(queryClient: QueryClient, repoPath: string): SeenFiles | undefined {
   const status = queryClient.getQueryData<StatusAnswer>(queryKeys.gitStatus(repoPath))
   if (!status) return undefined
-  // What is on no screen may be old.
+  // Only diffs on a screen count, since the cached ones may be old.
   const files = findShown(queryClient, repoPath).flatMap(({ state }) => {
     const { files: diffs = [] } = (state.data as Partial<Diff> | undefined) ?? {}
     return diffs.flatMap(({ path, id }): SeenFile[] => (id ? [{ path, working: id }] : []))

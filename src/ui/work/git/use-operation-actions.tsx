@@ -48,7 +48,7 @@ export function useOperationActions(path: string, { showsFiles = false } = {}): 
         const { conflicted } = await git.continueOperation(path, { expected })
         if (!conflicted) return
         if ((await git.status(path)).operation === undefined) return warnOfOwnConflicts(t, name)
-        // Mostly it did go on, to the next commit that conflicts.
+        // In most cases the operation did go on, and has stopped at the next commit that conflicts.
         const stopped = t('worktreePill.operationStopped', { operation: name })
         toast.warning({ title: stopped, message: t('sync.update.git.pausedHint') })
       } catch (err) {
@@ -75,7 +75,7 @@ export function useOperationActions(path: string, { showsFiles = false } = {}): 
 function AbortOperationDialog({ path, onClose }: { path: string; onClose: () => void }) {
   const operation = usePausedOperation(path)
   const close = useEffectEvent(onClose)
-  // Somebody else has ended it meanwhile. The question is not for the next one.
+  // The operation has ended meanwhile, and the dialog must not ask about the next one.
   const isOver = operation === undefined
   useEffect(() => {
     if (isOver) close()

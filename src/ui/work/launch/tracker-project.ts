@@ -14,7 +14,7 @@ export function trackerProjectKey({ identifier, providerId, url }: LaunchLink): 
   const project = /^([A-Z]\w*)-\d+$/i.exec(identifier ?? '')?.[1]
   const address = URL.parse(url)
   if (!project || !address || !isTrackerProvider(providerId)) return undefined
-  // Several workspaces share the one host.
+  // All workspaces of Linear share one host, so the key names the workspace too.
   const workspace = providerId === 'linear' ? `/${address.pathname.split('/')[1]}` : ''
   return `${trackerProjectPrefix}${providerId}:${address.host}${workspace}:${project.toUpperCase()}`
 }

@@ -19,7 +19,7 @@ export function trackPointerClientRect(element: HTMLElement): () => void {
   }
   return () => {
     element.removeEventListener('pointermove', follow)
-    // The prototype's own is there again.
+    // Without the element's own method, the prototype's is called again.
     Reflect.deleteProperty(element, 'getBoundingClientRect')
   }
 }

@@ -68,7 +68,7 @@ export const refreshConnections = (queryClient: QueryClient): Promise<unknown> =
   Promise.all([
     queryClient.invalidateQueries({ queryKey: remoteQueryKeys.saved() }),
     queryClient.invalidateQueries({ queryKey: remoteQueryKeys.switchTargets() }),
-    // Found machines are those that aren't saved.
+    // The list of found machines leaves out the saved ones, so it changes with them.
     queryClient.invalidateQueries({ predicate: ({ queryKey }) => remoteQueryKeys.targets.match(queryKey) }),
   ])
 
@@ -97,7 +97,7 @@ const createHostQuestion =
       enabled: enabled && config !== undefined && getRemoteBridge()?.[member] !== undefined,
       staleTime: 0,
       gcTime: 0,
-      // Hosts shut out those who keep coming with a wrong password.
+      // Hosts lock out a user after several wrong passwords, so the same one isn't tried again by itself.
       refetchOnWindowFocus: false,
     })
 
@@ -118,7 +118,7 @@ export const useHostLiveStatus = (connectionId: string | undefined, enabled: boo
   useQuery({
     queryKey: remoteQueryKeys.hostLiveStatus(connectionId ?? ''),
     queryFn: async () => (connectionId && (await getRemoteBridge()?.hostLiveStatus?.(connectionId))) || null,
-    // Another machine's page has no business with the hosts of this one.
+    // The page of another machine must not read about the hosts of this one.
     enabled: enabled && connectionId !== undefined && getHostBridge()?.bindingKind === 'local' && hasRemoteBridge(),
     staleTime: 0,
     refetchInterval: liveStatusIntervalMs,

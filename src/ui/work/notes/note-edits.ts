@@ -132,7 +132,7 @@ async function writeEdit({ client, queryClient }: SaveParts, noteId: string): Pr
     if (current && current.version > expectedVersion) {
       const known = taskNoteRevisionQuery(client, { taskId, noteId }, expectedVersion)
       const isOwnText = unanswered.get(noteId)?.has(current.content)
-      // Or only the name has changed since: nobody else's words are lost.
+      // If the content is the same and only the note's name has changed, nobody else's words are lost either.
       if (isOwnText || (await queryClient.fetchQuery(known))?.content === current.content) {
         moveEdit(noteId, current.version)
         return writeEdit({ client, queryClient }, noteId)

@@ -40,7 +40,7 @@ function useKeptArchive(isWanted: boolean): void {
     return () =>
       void setTimeout(() => {
         const held = queryClient.getQueryCache().find(readArchiveQuery)
-        // Another screen may go on with it.
+        // Another screen may be using the list by now.
         if (!held || held.isActive()) return
         held.reset()
         queryClient.removeQueries({ queryKey: queryKeys.archiveSearchRoot() })

@@ -58,7 +58,7 @@ function startJob(client: BackendClient, adapterId: string, accountId: string | 
     last = last.catch(() => {})
   }
   const leaveGate = gate.subscribe(update)
-  // Subscriptions end with the connection.
+  // A subscription ends with its connection.
   const unsubscribe = events.onReconnect?.(() => {
     isSubscribed = false
     update()

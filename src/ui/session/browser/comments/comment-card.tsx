@@ -50,7 +50,7 @@ export function CommentCard({ sessionId, comment }: { sessionId: string; comment
       <form
         aria-label={t('browser.comment.title')}
         className={styles.dialog}
-        // Below what it is about, as far as there is room.
+        // The card stands below the element that it is about, as far as there is room.
         style={
           box
             ? { insetBlockStart: `max(0px, min(var(--page-scale) * ${box.y + box.height + 8}px, 100% - 12rem))` }

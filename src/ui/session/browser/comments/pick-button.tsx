@@ -19,7 +19,7 @@ export function PickButton({ host, tab: { tabId, sessionId, attached } }: PickBu
     setPicking(tabId, true)
     try {
       const picked = await host.pick(tabId)
-      // Words that were written already go along to the other element.
+      // A comment that was begun for another element keeps its words.
       const { text = '' } = browserTabStore.read().comments.get(sessionId) ?? {}
       if (picked) writeBrowserComment(sessionId, { ...picked, tabId, text })
     } catch (err) {

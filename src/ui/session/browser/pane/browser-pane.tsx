@@ -81,7 +81,7 @@ function SessionTabs({ host, session, onHide }: BrowserPaneProps & { host: HostA
       className={styles.pane}
       onKeyDownCapture={(event) => {
         if (!current || !isReloadKey(event)) return
-        // Else the whole window would be loaded anew, and all its browser tabs would go.
+        // The browser would reload the whole window, and all its browser tabs would be lost.
         event.preventDefault()
         event.stopPropagation()
         reload(host, current)

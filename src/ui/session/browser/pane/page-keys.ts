@@ -46,7 +46,7 @@ export function pageKeyOf(event: KeyboardEvent, isMac = isMacPlatform()): PageIn
     type: type === 'keyup' ? 'keyUp' : 'keyDown',
     key,
     code,
-    // Pages and the browser's own editing still go by it.
+    // Pages and the browser's own editing still read the old key code.
     windowsVirtualKeyCode: keyCode,
     location,
     autoRepeat: repeat,

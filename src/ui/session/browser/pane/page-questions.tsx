@@ -69,7 +69,7 @@ export function PageList({ asked, onAnswer }: QuestionProps<PageChoice>) {
     try {
       field.current?.showPicker()
     } catch {
-      // The click that asked for it is too long ago; the list opens with the next.
+      // `showPicker` needs a recent click. Without one, the list opens with the next click.
     }
   }, [])
   const groups = Map.groupBy(

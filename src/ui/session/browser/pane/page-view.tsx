@@ -72,7 +72,7 @@ export function PageView({ host, tabId, label, dialog, choice, children }: PageV
     })
     const sizes = new ResizeObserver(([entry]) => {
       const { width, height } = entry!.contentRect
-      // A page that stands still in the viewport of an agent paints no new frame for it.
+      // The last frame is fitted anew, because a page in a viewport that an agent has set may paint no other one.
       fit()
       // A pane that is hidden shows nothing.
       host.show(tabId, width > 0 && height > 0 ? { width, height } : null).catch(ignore)
@@ -155,11 +155,11 @@ export function PageView({ host, tabId, label, dialog, choice, children }: PageV
     if ((isCommand && hotkeys?.wouldHandle(native)) || hotkeys?.wouldHandleAlways(native)) return
     const isModified = native.ctrlKey !== native.metaKey && !native.altKey
     const letter = isModified && native.key.toLowerCase()
-    // The browser answers it with a paste event.
+    // The browser answers this key with a paste event.
     if (letter === 'v') return
     event.preventDefault()
     if (letter !== 'c' && letter !== 'x') return send(pageKeyOf(native))
-    // Its browser has a clipboard that nobody else sees.
+    // The page's browser has a clipboard of its own, so the selection is copied to the person's.
     host
       .readSelection(tabId)
       .then((text) => (text === '' ? false : copyTextToClipboard(text)))

@@ -62,7 +62,7 @@ const AccountButton = ({ disabled, onSelect, children }: MenuItemProps) => (
       onClick={(click) => {
         const event = new Event('select', { cancelable: true })
         onSelect?.(event)
-        // What prevents a menu from closing keeps the popover open, too.
+        // A caller that prevents `select` keeps a menu open, so it keeps this popover open too.
         if (event.defaultPrevented) click.preventDefault()
       }}
     >

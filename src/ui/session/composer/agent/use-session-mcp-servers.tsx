@@ -39,7 +39,7 @@ export function useSessionMcpServers(
   const note: McpChangeNotifier = (id, kind) =>
     setHeld((before) => {
       const next = new Map(before.sessionId === sessionId ? before.changes : noChanges)
-      // Whoever switches back and forth has changed nothing.
+      // A server that is switched twice is as it was.
       if (kind === 'toggle' && next.get(id) === 'toggle') next.delete(id)
       else next.set(id, kind)
       return { sessionId, changes: next }
@@ -56,7 +56,7 @@ export function useSessionMcpServers(
     overrides: sent ? withMcpSwitch(overrides?.mcpServers, sent.name, sent.enabled) : (overrides?.mcpServers ?? {}),
     onChange(name, value) {
       const scope = listing?.servers.find((server) => server.name === name)?.scope
-      // A switch that was refused waits for no restart.
+      // When the switch can't be stored, the note that a restart is due is taken back.
       set.mutateAsync({ sessionId, name, enabled: value }).catch(() => terminal && note(`${scope}:${name}`, 'toggle'))
     },
   }

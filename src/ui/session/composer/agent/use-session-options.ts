@@ -38,7 +38,7 @@ export function useSessionOptions(
 
   /** Keeps showing a choice until the session's record, which comes with an event, has it too. */
   async function settle(request: Promise<unknown>, forget: () => void): Promise<void> {
-    // The action has told of a failure.
+    // The action has shown the failure.
     await request.catch(() => {})
     const queryKey = session.archived ? queryKeys.archivedSessions() : queryKeys.agentSessions()
     await queryClient.invalidateQueries({ queryKey })
@@ -48,7 +48,8 @@ export function useSessionOptions(
     setPendingMode(modeId)
     const sent = sendMode({ sessionId, modeId })
     void settle(sent, () => setPendingMode((now) => (now === modeId ? null : now)))
-    // The program goes on in its mode, which the picker then shows again.
+    // A program in a terminal takes over another mode only with a restart; until then, the picker shows the present
+    // one.
     if (runsInTerminal && modeId !== session.currentModeId) void sent.then(offerRestart, () => {})
   }
   const offerRestart = () =>

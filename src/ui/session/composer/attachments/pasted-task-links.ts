@@ -30,7 +30,7 @@ export function usePastedTaskLinks(taskId: string | undefined, draft: PromptDraf
         draft.setAttachments([...attachments, attachment])
       }
     }
-    // The agent reads the address too.
+    // The address is pasted into the text as well, since the agent reads it there.
     return false
   }
 }

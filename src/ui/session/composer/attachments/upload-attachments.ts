@@ -67,7 +67,7 @@ export async function uploadPromptAttachments(
     toast.dismiss(failureToastOf(id))
     try {
       const record = await upload(target, { name, mimeType, uploadId: id }, blob, (progress) => {
-        // Progress may still be reported after the answer.
+        // The last news of the progress may come after the answer.
         if (updated[place]?.status === 'uploading') update(place, { ...uploading, progress })
       })
       update(place, { ...attachment, path: record.path, uploaded: true })

@@ -96,7 +96,7 @@ async function uploadOnce(
 }
 
 async function hasSameBytes(one: File, other: File): Promise<boolean> {
-  // What was changed on the disk since it was chosen can't be read any more.
+  // A file that was changed on the disk since it was chosen can't be read any more.
   const contents = await Promise.all([one.arrayBuffer(), other.arrayBuffer()]).catch(() => undefined)
   if (!contents) return false
   const [bytes, others] = contents.map((content) => new Uint8Array(content))

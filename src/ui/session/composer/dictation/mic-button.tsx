@@ -53,7 +53,7 @@ export function MicButton({ ref, root, hotkeyScope, disabled, openSink, onHearin
   const t = useTranslation()
   const [isSetupOpen, setSetupOpen] = useState(false)
   const engine = useVoiceEngine({ probe: isSetupOpen })
-  // What was installed can be used at once. An open panel would only take the next press.
+  // Once an engine is installed, the setup panel closes: it would only take the next press of the button.
   if (isSetupOpen && engine.dictating) setSetupOpen(false)
   const missing = useMissingReason(engine)
   const dictation = useDictation({
@@ -67,7 +67,7 @@ export function MicButton({ ref, root, hotkeyScope, disabled, openSink, onHearin
   const isReady = !canRecord || Boolean(engine.dictating)
   const button = micButtonState(isReady, status, disabled, missing)
   const settingsPlace = useVoiceSettingsPlace()
-  // Looking through all settings takes longer than the rest, and the composer is drawn with each word of the agent.
+  // Kept, because `settingsPlace` looks through all settings and the composer is drawn with each word of the agent.
   const openSettings = useMemo(() => settingsPlace('voice-engine'), [settingsPlace])
 
   const tell = useEffectEvent(onHearing)
@@ -77,9 +77,9 @@ export function MicButton({ ref, root, hotkeyScope, disabled, openSink, onHearin
 
   const element = useRef<HTMLButtonElement>(null)
   const leaveButton = useEffectEvent(() => {
-    // A phone would bring up its keyboard.
+    // A focused text field would bring up a phone's keyboard.
     if (matchMedia('(pointer: coarse)').matches) return
-    // An Enter is meant to send the words by then, and would begin another dictation here.
+    // Enter is meant to send the words by now. On the focused button, it would begin another dictation.
     if (document.activeElement === element.current) focusText?.()
   })
   useEffect(() => (isUnderWay ? () => leaveButton() : undefined), [isUnderWay])
@@ -101,7 +101,7 @@ export function MicButton({ ref, root, hotkeyScope, disabled, openSink, onHearin
       aria-label={label}
       aria-pressed={button.recording}
       aria-disabled={button.disabled}
-      // A finger gets no tooltip.
+      // Fingers get no tooltip, so a press tells why nothing can be recorded.
       onClickCapture={() => !canRecord && toast.info({ id: 'dictation', title: label })}
       {...(!needsSetup && { onClick: press })}
     >

@@ -16,7 +16,7 @@ const placeholderField = StateField.define<Placeholder | null>({
   update: (shown, { effects }) =>
     effects.reduce((now, effect) => (effect.is(changePlaceholder) ? effect.value : now), shown),
   provide: (self) => [
-    // What the field asks for is being said.
+    // The class hides the editor's own placeholder during a dictation.
     EditorView.editorAttributes.compute([self], (state): Record<string, string> =>
       state.field(self) ? { class: styles.dictating! } : {},
     ),

@@ -29,7 +29,8 @@ export function createDraftSync(
 
   async function write(text: string): Promise<void> {
     const current = await app.setEditorDraft(...promptDraftOf(sessionId), text, draft?.beginSending(text))
-    // A host of an earlier version answers nothing, and has replaced the text.
+    // A text in the answer means that the write was refused. An older back end answers nothing and has replaced the
+    // text.
     const isRefused = typeof current === 'string'
     const both = draft?.rebase(isRefused ? current : text)
     if (isRefused && both !== undefined) await write(both)

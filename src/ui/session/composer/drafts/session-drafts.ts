@@ -139,7 +139,7 @@ class StoredDraft implements PromptDraft {
       const [text, lost] = [this.#storableText, this.#lostText]
       const [base, known] = [this.#base, this.#known]
       const stored = { text, isPending: this.#revision < 0, base, known, ...(lost && { lost }) }
-      // First, since the page may end before the text is stored.
+      // Other windows are told first, since the page may end before the text is stored.
       this.#tellOthers({ text: stored.text, before: this.#shared })
       this.#shared = stored.text
       await this.#save(storage.texts, stored.text === '' && !stored.isPending ? undefined : stored)
@@ -228,7 +228,7 @@ class StoredDraft implements PromptDraft {
     const [base, ours] = [this.#base, this.#storableText]
     this.#base = text
     const place = this.#known.lastIndexOf(text)
-    // Earlier ones are over: if the back end has such a text again, somebody else wrote it.
+    // Texts from before this one are forgotten: if the back end has one of them again, somebody else wrote it.
     this.#known = place < 0 ? [] : this.#known.slice(place)
     const both = place < 0 ? mergePrompts(base, text, ours) : ours
     if (both === ours) return ours

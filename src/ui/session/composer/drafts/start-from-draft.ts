@@ -72,7 +72,7 @@ export async function startFromDraft(client: StartClient, start: DraftStart): Pr
   // Sessions are listed before their agents run, and go again with an agent that can't be started.
   await client.agent.startSession(toRequest(start, place, startIds))
   if (!attempt.aborted) return sessionId
-  // The back end may have heard of the end before it knew the session.
+  // The first request to archive the session may have reached the back end before it knew the session.
   archive()
   return undefined
 }

@@ -31,7 +31,7 @@ export interface ComposerCombos {
 
 /** Handles a key in the composer. Answers true when it did, so that the editor and the page ignore the key. */
 export function onComposerKeyDown(event: KeyboardEvent, view: EditorView, keys: ComposerKeys): boolean {
-  // The key that ends an input method's composition belongs to that one.
+  // Keys belong to the input method while it composes, also the one that ends the composition.
   if (event.isComposing || event.keyCode === 229) return false
   if (/^Arrow(?:Up|Down)$/.test(event.key) && keys.combos.page.some((combo) => matchesCombo(event, combo))) return false
 

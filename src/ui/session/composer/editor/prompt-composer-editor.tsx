@@ -80,7 +80,7 @@ export function PromptComposerEditor({
   const latest = useLatest({ draft, keys, paste, onCaret })
   const [settings] = useState(() => new Compartment())
   const [ownExtensions] = useState(() => [createExtensions(latest), settings.of([]), extensions])
-  // Not a state: whoever shows the editor may want the focus in it at once.
+  // A ref and not a state, so that a parent can focus the editor as soon as it is mounted.
   const editor = useRef<EditorView>(null)
 
   useLayoutEffect(() => {
@@ -118,7 +118,7 @@ export function PromptComposerEditor({
       if (shownTexts.get(view) === text) return
       shownTexts.set(view, text)
       const lost = draft.lostText()
-      // A new editor knows of no change yet, and one undo is to give back what others took away before.
+      // In a new editor, one undo is to bring back what another window removed. So the lost text is put in first.
       if (lost !== '' && view.state.doc.length === 0 && undoDepth(view.state) === 0) {
         const annotations = [draftChange.of('received'), Transaction.addToHistory.of(false)]
         view.dispatch({ changes: { from: 0, insert: lost }, annotations })
@@ -127,11 +127,11 @@ export function PromptComposerEditor({
       const doc = state.toText(text)
       if (doc.eq(state.doc)) return
       const [before, after] = [state.doc.toString(), doc.toString()]
-      // Not the whole text, so that the caret of whoever writes stays at its word.
+      // Only what differs is replaced, so that the caret stays at its word.
       const { start, end } = findChange(before, after)
       const insert = after.slice(start, after.length - before.length + end)
       const changes = state.changes({ from: start, to: end, insert })
-      // Whoever was at the end of the text writes on there.
+      // A caret at the end of the text stays at the end.
       const moved = (place: number) => (place === state.doc.length ? doc.length : changes.mapPos(place))
       const { anchor, head } = state.selection.main
       view.dispatch({
@@ -153,7 +153,7 @@ export function PromptComposerEditor({
     const unsubscribe = draft.subscribe(follow)
     return () => {
       unsubscribe()
-      // The whole state would keep the editor's page in memory.
+      // The whole state would keep the removed editor in memory.
       const { doc, selection } = view.state
       leftAt.set(draft, { doc, selection })
       // The next editor doesn't know the way back from an earlier prompt to what was being written.

@@ -14,7 +14,7 @@ const noTitles: ReadonlyMap<string, string> = new Map()
 
 /** The titles of the tasks, sessions and notes to which a draft links, by `appObjectKey`. */
 export function useAppLinkTitles(draft: PromptDraft): ReadonlyMap<string, string> {
-  // Another text with the same links asks for nothing anew.
+  // The keys are joined to one string, so that another text with the same links asks for nothing anew.
   const linked = useDraft(draft, ({ text }) =>
     text.includes('orvane:')
       ? findAppLinks(text)
@@ -26,7 +26,7 @@ export function useAppLinkTitles(draft: PromptDraft): ReadonlyMap<string, string
   const linksSession = linked.includes('session:')
   const linksTask = linked.includes('task:')
 
-  // They may be here without being asked for, and change all the time.
+  // Sessions change all the time, so the composer follows them only when its text links to one.
   const { data: sessions } = useAgentSessions((all) => (linksSession ? all : null), { enabled: linksSession })
   const { data: tasks } = useQuery({
     ...tasksQuery(useBackendClient()),

@@ -55,7 +55,7 @@ export function SendControl({
             size="sm"
             iconOnly
             aria-label={label}
-            // Reachable, so that the keyboard's place doesn't get lost when the text is sent.
+            // A button that is `disabled` would lose the focus when sending empties the text.
             aria-disabled={disabled}
             // Whoever sends with the mouse writes on. A phone's keyboard would cover what the agent says.
             onMouseDown={(event) => {

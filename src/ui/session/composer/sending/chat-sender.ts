@@ -239,7 +239,7 @@ export class ChatSender {
       ...(reviewItemIds.length > 0 && { reviewItemIds: [...reviewItemIds] }),
     }
     const release = holdWorkUnderWay()
-    // Not awaited: the person writes on meanwhile.
+    // Not awaited, so that the person can write on while the prompt is sent.
     void send(request)
       .then(
         () => this.#confirm(promptId),
@@ -247,7 +247,7 @@ export class ChatSender {
       )
       .finally(release)
     draft.write(withoutSent(draft.read(), written, idsOf(attachments)))
-    // At once: as long as another device shows the prompt, somebody may send it from there as well.
+    // The emptied draft is stored at once: while another device shows the prompt, somebody may send it from there too.
     logFailure('sending a draft', flushDraft(draft.storedText()))
   }
 
@@ -310,7 +310,7 @@ export class ChatSender {
     for (const prompt of sent.takeConfirmed(sessionId, stream)) {
       this.#learnings.get(prompt.promptId)?.accept()
       this.#learnings.delete(prompt.promptId)
-      // It arrived after all. Left in the composer, it would be sent twice.
+      // A restored prompt has arrived after all. Left in the composer, it would be sent twice.
       const now = draft.read()
       if (prompt.isRestored && isWithin(now, prompt)) {
         draft.write(withoutSent(now, prompt.text.trim(), idsOf(prompt.attachments)))
@@ -430,7 +430,7 @@ export class ChatSender {
   /** Moves a queued prompt back into the composer, unless the agent gets it first. */
   async takeBackQueuedPrompt({ promptId, text = '', attachments = [] }: QueuedPrompt): Promise<void> {
     const { client, sent, readStream, refreshStream, view } = this.#context
-    // If it were asked for without a line, nobody could tell later which device has taken the prompt back.
+    // Without a connection, nobody could tell later which device has taken the prompt back.
     if (client.connection?.state() === 'reconnecting') return tellTakingBackFailed(new ConnectionLostError())
     const { session, reviewComments = noComments } = view()
     const { id: sessionId } = session
@@ -439,7 +439,8 @@ export class ChatSender {
       attachments: attachments.map(composerAttachmentOf),
     }
     try {
-      // The line may be dead without the page knowing yet, or have stood still while another device took the prompt.
+      // The stream is read anew: the page may not know yet that its connection is dead, or that another device was
+      // faster.
       const { queuedPrompts } = await refreshStream()
       if (!queuedPrompts.some((queued) => queued.promptId === promptId)) return
     } catch (err) {
@@ -449,7 +450,7 @@ export class ChatSender {
     try {
       await retryOnce(() => client.agent.removeQueuedPrompt(sessionId, promptId))
     } catch (err) {
-      // It may have been removed all the same: then the stream tells, once it is there again.
+      // The prompt may have been removed all the same. The stream tells so once the connection is back.
       tellTakingBackFailed(err)
     }
     const stream = readStream()
@@ -490,7 +491,7 @@ export class ChatSender {
     const uploaded = await this.#upload(draft.read().attachments, true)
     if (!uploaded) throw new Error('The attachments of the draft could not be uploaded')
     await flushDraft(draft.read().text)
-    // What another device wrote may have joined it.
+    // The draft is read again, since text of another device may have joined it meanwhile.
     const before = draft.read()
 
     const merged = {

@@ -17,7 +17,7 @@ export function classifyFailedSend(
   promptId: string,
 ): FailedSendOutcome {
   if (stream && isPromptInStream(stream, promptId)) return 'landed'
-  // Whatever else went wrong may have done so after the prompt was taken.
+  // Only a coded error is a refusal. Anything else may have gone wrong after the back end had taken the prompt.
   return isCodedError(error) ? 'rejected' : 'unconfirmed'
 }
 

@@ -85,7 +85,7 @@ export class SentPrompts {
   giveBack(promptId: string, draftSaved: Promise<void>): void {
     const prompt = this.find(promptId)
     if (!prompt) return
-    // What surely never arrived needs no memory.
+    // Only an unconfirmed prompt may have arrived after all, so only that one is remembered.
     if (prompt.state === 'unconfirmed') this.#show({ ...prompt, isRestored: true })
     else this.#drop(promptId)
     void draftSaved.then(() => this.#store(promptId))
@@ -145,7 +145,7 @@ export class SentPrompts {
 
   #store(promptId: string): void {
     const prompt = this.find(promptId)
-    // Once the back end has it, this page needs it only to show it.
+    // The back end has an accepted prompt, so this page only shows it and stores it no longer.
     this.#table.put(promptId, prompt?.state === 'accepted' ? undefined : prompt).catch((err: unknown) => {
       pageLog('drafts', 'storing a sent prompt failed', { promptId, err }, 'warn')
     })

@@ -51,7 +51,7 @@ export function createAgentSuggestions(
       trigger: '@',
       async find(query) {
         if (query === '') {
-          // Another mention begins, maybe of a file that the agent has written since the last one.
+          // An empty query begins another mention, maybe of a file that the agent has written since the last one.
           openId = crypto.randomUUID()
           return []
         }

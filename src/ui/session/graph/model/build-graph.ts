@@ -125,7 +125,7 @@ function addSession(builder: Builder, session: SessionRecord, place: Pick<AgentG
     onLivePath: false,
     ...(size > 0 && { fill: used / size }),
     ...waitingFor(session, input.now),
-    // Its turns are read once the person asks for them.
+    // The turns are read only when the person opens the node.
     ...(!turns && { expandable: true, expanded: false }),
     detail: { rows: [{ label: input.t('agentGraph.detail.agent'), value: adapterName }], paths: [] },
   })

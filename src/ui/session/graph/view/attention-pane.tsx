@@ -23,7 +23,7 @@ export function AgentGraphAttentionPane({ full, graph, onSelect }: AttentionPane
       <h2>{t('agentGraph.attention.title', { count: open.length })}</h2>
       {open.map((node) => {
         const way = [...ancestorsOf(full, node)]
-        // Agents ask for the same things, so the task tells them apart.
+        // Agents ask for the same things, so with several tasks the task's name tells the requests apart.
         const about = hasSeveralRoots ? way.at(-1)!.label : node.sublabel
         return (
           <div key={node.id}>

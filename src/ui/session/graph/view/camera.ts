@@ -117,7 +117,7 @@ export function decideFollow(facts: FollowFacts): FollowStep {
   const { enabled, anchor, lastAnchor, frameKeyChanged, bounds, framed } = facts
   if (!enabled || anchor === null) return 'reset'
   if (!bounds) return 'wait'
-  // Switched on a moment ago: the person looks where they want to, until something moves.
+  // Following was only just switched on: the camera stays where the person looks until something moves.
   if (lastAnchor === null && !frameKeyChanged) return 'hold-new-anchor'
   const hasMoved = !framed || framed.minX !== bounds.minX || framed.minY !== bounds.minY
   return anchor === lastAnchor && !hasMoved ? 'hold' : 'focus'

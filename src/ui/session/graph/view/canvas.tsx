@@ -61,7 +61,7 @@ export function GraphCanvas(props: GraphCanvasProps) {
     if (id === undefined) return
     onSelect(id)
     showNode(id)
-    // The card is drawn once the camera has come near.
+    // A card far from the camera isn't drawn, so the focus waits until `showNode` has brought the camera near.
     if (takesFocus) requestAnimationFrame(() => findCard(surface.current, id)?.focus({ preventScroll: true }))
   }
   const onKeyDown = (event: KeyboardEvent) => {
@@ -82,7 +82,7 @@ export function GraphCanvas(props: GraphCanvasProps) {
       onPointerDownCapture={({ clientX: x, clientY: y }) => void (pressedAt.current = { x, y })}
       onClick={({ target, clientX, clientY, detail }) => {
         const moved = Math.hypot(clientX - pressedAt.current.x, clientY - pressedAt.current.y)
-        // A key presses without a place, and a drag is no press.
+        // A key's click has no place (`detail` is 0). A pointer that has moved has dragged the canvas.
         if (detail > 0 && moved > dragPx) return
         const id = nodeOf(target)
         if (id === undefined) return

@@ -93,7 +93,7 @@ export const NodeCard = memo(
       translate: `${rect.x}px ${rect.y}px`,
     } as CSSProperties
     const time = waiting ?? duration
-    // First what is read on the card, in the same order.
+    // The button's name begins with what the card shows, in the same order.
     const read = [model.title, badge, failures > 0 && failures, time, hiddenCount > 0 && `+${hiddenCount}`]
     return (
       <button

@@ -69,7 +69,7 @@ export async function deliverTerminalPrompt(
     try {
       await agent.saveTerminalSubmissionRecovery(sessionId, stored, recoveryAttemptId)
     } catch (err) {
-      // It may have been stored, and only the answer was lost.
+      // The prompt may have been stored all the same, and only the answer was lost.
       discardAttempt({ agent }, sessionId, attempt)
       tellFailure(sessionId, err)
       return false

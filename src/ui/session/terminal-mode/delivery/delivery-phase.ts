@@ -23,7 +23,7 @@ export function terminalDeliveryPhase(
   if (delivery && (delivery.deliveryId === undefined || delivery.deliveryId !== finishedDeliveryId)) {
     return { kind: 'staged', delivery }
   }
-  // What was put back stands in the composer.
+  // A restored prompt stands in the composer, and needs no line of its own.
   const attempt = attempts.findLast(
     ({ id, outcome, restored }) => outcome !== 'sending' && !restored && id !== recoveringId,
   )

@@ -52,7 +52,7 @@ export async function recoverTerminalDelivery(steps: RecoverySteps): Promise<Rec
       return { status: 'already_sent' }
     }
     await clear(attemptId)
-    // Only its status has changed meanwhile: it waits as before.
+    // A prompt that is still staged has only changed its status, and waits as before.
     return { status: now?.prompt === text ? 'unavailable' : 'already_sent' }
   }
   const recovered: RecoveredAttempt = { ...attempt, outcome: uncertain ? 'uncertain' : 'rejected' }

@@ -73,7 +73,7 @@ export function useReplacementSession(session: SessionRecord, onStarted: (sessio
       }
     }
     await storeDraft(client, newSessionId, attempt)
-    // Only now the prompt is safe without the old session's record of it.
+    // The old session's record is removed only now that the new session has the prompt.
     discardAttempt(client, oldSessionId, attempt)
   }
 
@@ -90,7 +90,7 @@ export function useReplacementSession(session: SessionRecord, onStarted: (sessio
       try {
         if (attempt) await carry(attempt, sessionId)
       } catch (err) {
-        // The old session keeps the prompt.
+        // The prompt stays with the old session.
         pageLog('composer', 'a prompt was not carried to another session', { sessionId, err }, 'warn')
       }
       onStarted(sessionId)

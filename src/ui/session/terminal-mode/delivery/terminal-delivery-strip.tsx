@@ -145,7 +145,7 @@ function AttemptActions({ prompting, phase: { attempt }, replacement, writeOn }:
   const t = useTranslation()
   const client = useBackendClient()
   const { session, prompts } = prompting
-  // Its files are only in the back end, and the composer can't have them back.
+  // Attachments with nothing but a summary are only in the back end, so the composer can't have them back.
   const isOutOfReach = Boolean(attempt.attachmentSummaries?.length)
   return (
     <>

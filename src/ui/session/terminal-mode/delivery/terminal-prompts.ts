@@ -142,7 +142,8 @@ export class TerminalPrompts {
           const sentIds = attachments.map(({ id }) => id)
           // What was written meanwhile is not sent yet.
           draft.write(withoutSent(draft.read(), written, sentIds))
-          // At once: as long as another device shows the prompt, somebody may send it from there as well.
+          // The emptied draft is stored at once: while another device shows the prompt, somebody may send it from there
+          // too.
           logFailure('sending a draft', flushDraft(draft.storedText()))
         },
       })
@@ -253,7 +254,7 @@ export class TerminalPrompts {
     this.#carriedId = attempt.id
     putSubmissionAttempt(sessionId, { ...attempt, restored: true })
     setComposerOpened(sessionId, true)
-    // The next page finds the prompt in the draft too, and doesn't offer it a second time.
+    // Stored as restored, so that the next page, which finds the prompt in the draft, doesn't offer it a second time.
     logFailure(
       'keeping a prompt that was put back',
       draft.save().then(() => client.agent.saveTerminalSubmissionRecovery(sessionId, toRestoredRecord(attempt))),

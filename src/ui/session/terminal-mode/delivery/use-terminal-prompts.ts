@@ -72,7 +72,7 @@ function useSubmissionRecovery(sessionId: string, draft: PromptDraft): void {
       const before = readSubmissionLedger(sessionId)
       try {
         const attempts = await agent.getTerminalSubmissionRecovery(sessionId)
-        // An event that came meanwhile is newer.
+        // A ledger that an event has changed meanwhile is newer than this answer.
         if (isCurrent && readSubmissionLedger(sessionId) === before) reconcileSubmissionAttempts(sessionId, attempts)
       } catch (err) {
         pageLog('composer', 'reading earlier prompts failed', { sessionId, err }, 'warn')

@@ -25,7 +25,7 @@ export async function findCopiedFiles({
   const jobs = await readClipboardFiles(clipboard, uploadFile, access)
   if (jobs !== undefined) return jobs?.length ? jobs : null
 
-  // Older desktops only know the paths.
+  // Older desktops know only the paths of copied files.
   const { local } = host
   if (host.bindingKind === 'remote' || !local?.readFile) return null
   const paths = (await clipboard.readFilePaths?.()) ?? []

@@ -26,7 +26,7 @@ export function createDictationFocus({
       clearError()
       if (!isFromKeyboard) return focus()
 
-      // An Escape that is still down would reach the program, and stop its turn.
+      // The terminal gets the focus when Escape is up again: the program would take the held key, and stop its turn.
       waiting?.abort()
       const wait = (waiting = new AbortController())
       const options = { capture: true, signal: wait.signal }

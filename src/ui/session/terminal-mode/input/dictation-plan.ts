@@ -75,9 +75,9 @@ export function createComposerActionQueue({
     try {
       isDone = action.kind === 'insert' ? await insert(action.text) : await submit()
     } catch {
-      // As good as a refusal: the text goes back to the person.
+      // A failure counts as a refusal, so the text goes back to the person.
     }
-    // Cleared meanwhile, so that somebody else may be at it.
+    // The plan was cleared meanwhile, and another action may be running.
     if (running !== mark) return
     running = undefined
     if (!isDone) {

@@ -36,7 +36,7 @@ export function TerminalDictation({ prompting, root, focusTerminal }: TerminalDi
   const hasText = useRef(false)
   const turnActive = isTurnActive(session)
   useEffect(() => {
-    // What stood in the line has been sent.
+    // A turn begins when the program's line is sent, so the line is empty again.
     if (turnActive) hasText.current = false
   }, [turnActive])
 
@@ -50,7 +50,7 @@ export function TerminalDictation({ prompting, root, focusTerminal }: TerminalDi
         submit: () => agent.submitTerminalInput(sessionId),
         onRefused(text) {
           if (text === '') return
-          // There it is in sight, and can be sent later.
+          // Refused words go to the composer, where the person sees them and can send them later.
           const { text: before } = draft.read()
           draft.setText(before === '' ? text : `${before} ${text}`)
         },
@@ -131,7 +131,7 @@ function useEscapeEndsDictation(isHearing: boolean, focusTerminal: () => void): 
     return () => {
       window.removeEventListener('keydown', follow, true)
       window.removeEventListener('keyup', follow, true)
-      // By now, the person may be speaking into another prompt.
+      // The person may be speaking into another prompt by now.
       if (!dictationController.read()) controls.settleTerminalDictationFocus(isEscapeDown)
     }
   }, [isHearing, controls])

@@ -70,7 +70,8 @@ export function useTerminalFiles(sessionId: string, uploader: AttachmentUploader
       /** Attaches copied files; answers false when there are none, so that the text is pasted. */
       pasteClipboardFilesToTerminal: async (): Promise<boolean> => {
         if (attaching > 0) return true
-        // Reading them takes Windows a second or two, in which an impatient person pastes again.
+        // Counted before the files are read: on Windows that takes a second or two, in which an impatient person pastes
+        // again.
         attaching += 1
         try {
           const jobs = await findCopiedFiles({

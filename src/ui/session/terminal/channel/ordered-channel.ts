@@ -187,7 +187,7 @@ export class OrderedTerminalChannel implements TerminalChannel {
     if (!receipt || receipt.status === 'pending') return this.#askLater()
     this.#askDelayMs = askAgainMs.first
     if (receipt.code === 'sequence-gap' && receipt.expectedSeq !== undefined && receipt.expectedSeq >= oldest) {
-      // It never arrived.
+      // The back end still waits for this action or an earlier one, so it never arrived.
       sent.isUnsure = false
       void this.#send(sent)
     } else this.#settle(sent, receipt)

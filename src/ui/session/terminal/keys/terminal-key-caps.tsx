@@ -121,7 +121,7 @@ function useComposedWord(terminal: Terminal, isLetterAwaited: boolean): () => vo
     if (text === '') return
     word.current = ''
     terminal.input(text, true)
-    // The keyboard would go on with the same word, and hand it over once more.
+    // A new focus ends the on-screen keyboard's word, which it would otherwise continue and hand over again.
     terminal.blur()
     terminal.focus()
   }, [terminal])
@@ -179,7 +179,7 @@ function KeyCap({ keyCap, isOn, onPress, onAlternate }: KeyCapProps) {
       onPointerCancel={end('cancel')}
       onMouseDown={keepFocus}
       onContextMenu={keepFocus}
-      // Of a keyboard or a screen reader; a finger's press has been followed already.
+      // Only clicks of a keyboard or a screen reader have no `detail`. A finger's press has been handled already.
       onClick={({ detail }) => detail === 0 && onPress()}
     >
       <KeyCapLabel tone={isArmed ? 'armed' : isOn ? 'on' : 'plain'} hint={isArmed ? undefined : alternate.symbol}>

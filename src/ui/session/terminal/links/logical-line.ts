@@ -40,7 +40,7 @@ export function readLogicalLine(
     for (let x = 0; x < line.length; x++) {
       const cell = line.getCell(x)
       const width = cell?.getWidth() ?? 1
-      // The second half of the character before it.
+      // A cell without a width is the second half of the wide character before it.
       if (width === 0) continue
       const characters = cell?.getChars() || ' '
       text += characters

@@ -95,7 +95,7 @@ export function pathCandidatesFromFragments(
     })
     const candidate = { ...found.target, lineCount: count - 1, coveredLengths }
     candidates.push(candidate)
-    // As the output of a diff names its two sides.
+    // The output of a diff puts `a/` and `b/` before the paths of its two sides.
     const { path } = candidate
     if (path.length > 2 && /^[ab]\//.test(path)) candidates.push({ ...candidate, path: path.slice(2) })
   }

@@ -43,7 +43,7 @@ export function useStartTerminal(
       onStarted(terminalId)
     },
     onError(error, request) {
-      // No other terminal may get them.
+      // Words that were typed early are dropped, so that no other terminal gets them.
       takeEarlyWords(newTerminalOf(request.taskId))
       showTerminalStartFailure(error, () => mutation.mutate(request))
     },

@@ -102,7 +102,7 @@ export function attachLegacyTerminalView({
 
   return {
     writeInput(text, typed) {
-      // Nobody has seen yet what it would be typed into.
+      // Before the first output is shown, nobody can see into what they type.
       if (isLive) channel.writeInput(text, typed)
     },
     resized,

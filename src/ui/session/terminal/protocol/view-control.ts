@@ -130,7 +130,7 @@ export class ViewControl {
       })
     if (attach !== this.#attach) return
     this.#isRequestOut = false
-    // The event about it may have come first.
+    // The event that gives this view control may have come before the answer.
     if (this.#isInControl) return
     if (receipt?.status === 'applied') {
       this.#gain(size)

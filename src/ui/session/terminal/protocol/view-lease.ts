@@ -43,7 +43,7 @@ export class ViewLease {
   adopt(binding: TerminalViewBinding): void {
     this.#binding = binding
     this.#isOver = false
-    // The back end's clock may be another one.
+    // The back end's clock may differ from this one, so the time until the renewal has limits.
     const third = (binding.expiresAt - Date.now()) / 3
     this.#scheduleViewRenewal(Math.min(Math.max(third, renewEveryMs.least), renewEveryMs.most))
   }

@@ -132,7 +132,7 @@ export class TerminalViewSession {
 
   start(): void {
     const { connection } = this.#options.client
-    // Where there is no connection yet, it says when there is.
+    // A connection that isn't there yet tells when it is, and the view is read then.
     if (!connection || connection.state() === 'connected') void this.hydrateTerminalView()
   }
 

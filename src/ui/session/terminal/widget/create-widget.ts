@@ -66,7 +66,7 @@ export function createTerminalWidget(font: TerminalFont): TerminalWidget {
     write(data, parsed) {
       const done = pacing.busy()
       terminal.write(data, () => {
-        // The next piece comes with this.
+        // `parsed` may write the next piece, so that the widget stays busy in between.
         parsed()
         done()
       })
@@ -74,7 +74,7 @@ export function createTerminalWidget(font: TerminalFont): TerminalWidget {
     replay(data, parsed) {
       const { baseY, viewportY } = terminal.buffer.active
       const fromEnd = baseY - viewportY
-      // Nobody wants to see the lines rush by again.
+      // Nothing is drawn until all is written, or the person would see the lines rush by again.
       const release = pacing.hold()
       for (let from = 0; from < data.length; from += replayPieceUnits) {
         terminal.write(data.slice(from, from + replayPieceUnits))
@@ -99,7 +99,7 @@ export function createTerminalWidget(font: TerminalFont): TerminalWidget {
     },
     hasRoomForHistory: () => terminal.buffer.normal.length < scrollbackLines,
     setFont({ family, size, lineHeight }) {
-      // A font is measured only when it is another one, and may have been loaded since.
+      // The widget measures a font only when its name changes, but the same font may have been loaded since.
       if (terminal.options.fontFamily === family) terminal.options.fontFamily = 'monospace'
       Object.assign(terminal.options, { fontFamily: family, fontSize: size, lineHeight })
     },

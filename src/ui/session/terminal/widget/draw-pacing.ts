@@ -46,7 +46,7 @@ export function createDrawPacing(terminal: Terminal): DrawPacing {
   }
 
   const count = (change: (by: number) => void, ended: () => void) => () => {
-    // It can draw only once it has a place in the page.
+    // The widget has no renderer to guard before it has a place in the page.
     if (!isGuarded && terminal.element) {
       isGuarded = true
       guardWidgetDrawing(terminal, mayDraw)

@@ -20,7 +20,7 @@ function TerminalColours() {
     if (!colours || (known?.foreground === colours.foreground && known.background === colours.background)) return
     mutate({ key: terminalColoursKey, value: JSON.stringify(colours) })
   })
-  // Not when the setting changes: two windows in two themes would write without end.
+  // The stored setting is no dependency: two windows in two themes would overwrite each other without end.
   useEffect(() => {
     if (stored.loaded) keep()
   }, [theme, stored.loaded])

@@ -20,7 +20,7 @@ export class CountedWebglRenderer implements ITerminalAddon {
   constructor() {
     this.#addon.onContextLoss(() => {
       this.#isLost = true
-      // The widget goes on with the renderer that it has without one.
+      // Without this renderer, the widget goes on with its own.
       this.dispose()
     })
   }

@@ -55,7 +55,7 @@ export function revealInTranscript(
   }
   const step = () => {
     const view = controls.getScrollNode()
-    // Another stretch of the history is another list.
+    // Another part of the history is drawn in another list, with a scroll node of its own.
     if (view !== listened) {
       stopListening()
       listened = view

@@ -65,7 +65,7 @@ export function useFind({ entries, folder, readSight }: FindOptions) {
   const current = matches[index] ?? null
   if (isOpen && query.trim() !== '' && !isLeftAlone) {
     if (!current) setState((state) => ({ ...state, selected: null, fruitlessFrom: beginning }))
-    // After a search without a result, earlier messages were loaded for one.
+    // A match has come with earlier messages, which were loaded after a search without a result.
     else if (!selected)
       setState((state) => ({ ...state, selected: current, steps: steps + Number(fruitlessFrom !== null) }))
   }

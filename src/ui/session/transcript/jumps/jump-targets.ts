@@ -124,7 +124,7 @@ export function useChatJumpTargets(
   })
   const isLive = !anchored
   const liveBase = useRef<number | null>(null)
-  // Before the next frame, in which the list would say that they read something else.
+  // A layout effect, because in the next frame the list would store another place of reading.
   useLayoutEffect(() => {
     if (epoch === null) return
     const before = liveBase.current

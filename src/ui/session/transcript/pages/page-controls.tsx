@@ -82,7 +82,7 @@ export function AnchoredLaterControl({ sessionId }: { sessionId: string }) {
   const { loadLater, isLoading, error } = useLoadLater(sessionId)
   const hold = useHold()
   const load = async () => {
-    // The button says when it failed.
+    // The button shows the failure.
     const answer = await hold(() => loadLater().catch(() => 'stopped' as const))
     if (answer === 'rejoined') getScrollNode()?.focus({ preventScroll: true })
   }

@@ -93,6 +93,6 @@ function placeBeside(range: Range, area: HTMLElement, button: HTMLElement): void
   const top = isBelow ? last.bottom - frame.top + gapPx : above
   const left = Math.min((isBelow ? last : first).left - frame.left, frame.width - button.offsetWidth - gapPx)
   button.style.translate = `${Math.max(gapPx, left)}px ${top}px`
-  // Scrolled away together with its text.
+  // The button hides when its text is scrolled out of the frame.
   button.style.visibility = top < 0 || top + button.offsetHeight > frame.height ? 'hidden' : ''
 }

@@ -3,7 +3,7 @@ import type { HostSlot } from '#ui/foundation/slots/slots.ts'
 import { useReadingPreferences } from '../rows/list/reading-preferences.ts'
 import { forgetStoredPlaces, restoreReadingPlaces, storeReadingPlaces } from './reading-place.ts'
 
-// Before any conversation opens.
+// Called while the module loads, which is before any conversation opens.
 restoreReadingPlaces()
 
 /** Whoever loads the page anew, or starts the program again, reads on where they were. */

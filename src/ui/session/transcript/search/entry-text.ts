@@ -114,7 +114,7 @@ function toolCallSearchText(call: ToolCallEntry, folder: string | undefined): Se
   const plainTitle = (title: string) => title.replaceAll('`', '')
   if (call.artifact) {
     const { action } = call.artifact.input
-    // The row says that it failed, and not with what.
+    // The row of such a failure shows none of this text.
     const hasNoText = call.status === 'failed' && (action === 'publish' || action === 'delete')
     return hasNoText ? [] : [segment(id, join(Object.values(artifactRowText(translate, call))))]
   }

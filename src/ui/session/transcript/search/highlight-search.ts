@@ -19,7 +19,7 @@ export function highlightChatSearch(root: Element, query: string, active: Active
   let activeRange: Range | null = null
   for (const row of needle === '' ? [] : root.querySelectorAll(`[${rowAttribute}]`)) {
     const outer = row.parentElement?.closest(`[${rowAttribute}]`)
-    // The row around it has looked through it.
+    // A row inside another one was searched with that one.
     if (outer && root.contains(outer)) continue
     const isActive = row.getAttribute(rowAttribute) === active?.itemId
     const ranges = findInRow(row, needle)

@@ -17,7 +17,7 @@ export class AppendOnlyRows<Row> {
   }
 
   append(row: Row): AppendOnlyRows<Row> {
-    // Another view has already gone on from here: what it added is not ours.
+    // Another value that shares the buffer has already added rows to it, so this one goes on in a copy.
     const buffer = this.#buffer.length === this.length ? this.#buffer : this.toArray()
     buffer.push(row)
     return new AppendOnlyRows(buffer)

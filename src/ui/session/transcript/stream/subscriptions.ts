@@ -51,7 +51,7 @@ export function startSessionStreamSubscriptions(
     const end = receiving.get(sessionId)
     receiving.delete(sessionId)
     forgetSessionReads(sessionId)
-    // They grow by the same frames.
+    // The panels of subagents grow by the same frames, and miss them from now on.
     void queryClient.invalidateQueries({ queryKey: queryKeys.subagentPanels(sessionId), refetchType: 'none' })
     const queryKey = queryKeys.sessionStream(sessionId)
     if (cache.find({ queryKey })) {

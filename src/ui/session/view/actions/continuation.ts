@@ -75,7 +75,7 @@ export const useSetSessionStrategy = () =>
       failureMessage: (error) =>
         isFailure(error, 'stillRunning') ? translate('session.strategySwitchStillRunning') : undefined,
       handlesFailure: (error, { strategy }) => tellUnavailable(error, strategy),
-      // Events tell of the other sessions.
+      // Events tell of all sessions but the archived ones.
       succeeded: (_answer, _variables, { queryClient }) =>
         queryClient.invalidateQueries({ queryKey: queryKeys.archivedSessions() }),
     },

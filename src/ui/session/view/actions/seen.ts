@@ -14,7 +14,7 @@ const viewed = new Map<string, number>()
 export const isSessionViewed = (sessionId: string): boolean => viewed.has(sessionId)
 
 function registerView(sessionId: string): () => void {
-  // What it asks is in front of the person now.
+  // The session's request is in front of the person now, so its notice goes.
   toast.dismiss(requestNoticeKey(sessionId))
   viewed.set(sessionId, (viewed.get(sessionId) ?? 0) + 1)
   return () => {
@@ -87,7 +87,7 @@ export function useSessionSeenEffect(
     if (reply !== undefined) mutate({ sessionId: id })
   })
   useEffect(() => mark(), [isAttended, needsMark, isPending, id, lastReceivedAt])
-  // A back end that was out of reach has not heard of it.
+  // A mark that was sent while the back end was out of reach is sent again.
   useEffect(
     () =>
       events.onReconnect?.(() => {

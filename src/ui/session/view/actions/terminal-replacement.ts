@@ -23,7 +23,7 @@ export function beginReplacement(queryClient: QueryClient, sessionId: string, ki
   const session = sessions.find(({ id }) => id === sessionId)
   if (session?.strategy !== 'terminal') return
   const outcome = Promise.withResolvers<void>()
-  // Whether a view shows the failure is its own affair; the action tells of it anyway.
+  // The action tells of a failure, also when no view handles this promise.
   outcome.promise.catch(() => {})
   outcomes.set(sessionId, outcome)
   terminalReplacements.call({ sessionId, kind, replacing: session.terminalId, done: outcome.promise })

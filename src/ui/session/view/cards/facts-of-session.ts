@@ -40,7 +40,7 @@ export function sessionCardFacts(
   const hasEnded = !isLost && hasProcessEnded(session)
   const restart = hasEnded ? 'restart' : 'resume'
   const lost = unconfirmedImport ? 'discard' : 'start-new'
-  // Nothing comes back for a conversation that can't go on.
+  // For a conversation that can't go on, a missing folder isn't restored.
   const place = isLost ? undefined : missingPlace
   const restoresArchivedHome = taskArchived && place !== undefined
   const resumesReclaimedHome = place?.autoRestore === true

@@ -20,7 +20,7 @@ interface SessionDeletionDialogProps {
 export function SessionDeletionDialog({ session, onClose }: SessionDeletionDialogProps) {
   const t = useTranslation()
   const { isPending, mutate } = useDeleteSession()
-  // It fades out with the words that it had.
+  // The dialog keeps the last session while it fades out.
   const [shown, setShown] = useState(session)
   if (session && session !== shown) setShown(session)
 

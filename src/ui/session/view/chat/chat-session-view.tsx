@@ -81,7 +81,7 @@ function ChatView({
   useSessionSeenEffect(session, active && !collapsed)
   useQueueAnnouncements({ sessionId: id, queued, entries: messages, enabled: true, active })
   useTurnAnnouncements(session, active)
-  // Each of its words would be drawn for nobody.
+  // A hidden view isn't kept during a turn, because each of the agent's words would be drawn for nobody.
   useEndsWithView(isTurnActive(session))
 
   const anchors = useMemo(() => listPromptAnchors(rows.entries), [rows.entries])

@@ -61,7 +61,7 @@ function DormantSession({ session, active, controls, onAuthRecoveryRequired }: R
   const pendingLabel = pending?.pendingLabel ?? (isComingBack ? t('session.resume.pending') : null)
   const shared = { session, sentence, sentenceId, pendingLabel }
   const tone = facts.state === 'process-ended' ? 'danger' : 'neutral'
-  // A line says it all: the composer below brings the session back.
+  // One line is enough where the composer below wakes the session.
   if (wakes) {
     const actions = bar.primary
       ? {

@@ -162,7 +162,7 @@ export const CardActionButton = ({
     ref={buttonRef}
     size="sm"
     variant={variant}
-    // It keeps the focus while it waits.
+    // A button that is `disabled` would lose the focus while its action runs.
     aria-disabled={pending || disabled}
     aria-describedby={describedBy}
     onClick={onClick}

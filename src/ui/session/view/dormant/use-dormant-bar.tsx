@@ -100,7 +100,7 @@ export function useDormantBar(
    */
   const withHome = (goOn: () => void) => async () => {
     if (facts.taskArchived && taskId) {
-      // Whoever was refused was told.
+      // The mutation has shown a failure.
       const isBack = await restoration.mutateAsync({ taskId }).then(
         () => true,
         () => false,

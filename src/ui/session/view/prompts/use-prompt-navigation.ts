@@ -32,7 +32,7 @@ export function usePromptNavigation({ anchors, viewportIndex, range, active, can
   if (selected && selectedAnchor) {
     const isSeen = selectedAnchor.rowIndex >= range.start && selectedAnchor.rowIndex <= range.end
     if (isSeen && !selected.wasSeen) setSelected({ ...selected, wasSeen: true })
-    // They have scrolled away from it.
+    // The person has scrolled away from the selected prompt.
     else if (!isSeen && selected.wasSeen) setSelected(null)
   }
   const selectedIndex = selectedAnchor ? selected.index : null

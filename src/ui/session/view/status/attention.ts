@@ -139,7 +139,7 @@ export function attentionNotice(request: PendingRequest, t: Translator): Attenti
       }
       const description = isOwn ? request.description : textOf(recordOf(request.toolInput)?.description)
       const command = isOwn ? request.detail || request.title : commandOf(request.toolInput)
-      // Many titles name the file that is all of the input.
+      // Many titles already contain the detail, such as the name of the file.
       const parts = isOwn
         ? [request.title, request.title.includes(request.detail) ? '' : request.detail]
         : [request.toolName, command]

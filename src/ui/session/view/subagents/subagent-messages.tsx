@@ -39,7 +39,7 @@ export function SubagentMessages({
   const text = useDraft(draft, (content) => content.text)
   const { data: lastId, isPending, mutateAsync } = useSendToSubagent()
   const promptIds = useFormPromptIds()
-  // It ended while somebody wrote to it. The agent that has started it may still want to know.
+  // The subagent ended while the person wrote to it. The words go to the draft for the agent that started it.
   const isLate = !isRunning && !isPending && text.trim() !== ''
   useEffect(() => {
     if (!isLate) return

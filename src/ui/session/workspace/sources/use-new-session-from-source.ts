@@ -51,7 +51,7 @@ export function useQueuedNewSessionFromSource(taskId: string, onStarted: (sessio
           onSignedIn: () => begin(sessionId, request),
         })
       }
-      // The same id: if the first call did arrive, its session is the one that was asked for.
+      // The second call has the same id: if the first one did arrive, its session is the one that was asked for.
       const again = () => begin(sessionId, request)
       toast.error({
         title: translate('taskAction.failed.startSession'),

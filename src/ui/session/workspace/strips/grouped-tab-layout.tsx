@@ -50,7 +50,7 @@ export function GroupedTabLayout(props: GroupedTabLayoutProps) {
     root,
     layout !== undefined,
     (view, _index, axis) => layout && viewExtent(layout, view, axis),
-    // Of more, only the layout knows which lie beside each other.
+    // With more than two groups, only the layout knows which ones lie beside a sash.
     () =>
       groups.length === 2
         ? t('layout.sash.resizeBetween', { first: nameOf(groups[0]), second: nameOf(groups[1]) })

@@ -42,7 +42,7 @@ export function TabCloseMark({ onClose, disabled }: TabCloseMarkProps) {
       title={t('taskDetail.action.closeTab')}
       data-disabled={disabled || undefined}
       className={mergeClassNames(styles.close, styles.mark)}
-      // The press would choose the tab, or begin to drag it.
+      // The tab would take the press, and be chosen or dragged.
       onPointerDown={(event) => event.stopPropagation()}
       onMouseDown={(event) => event.preventDefault()}
       onClick={(event) => {
@@ -66,7 +66,7 @@ export function TabCloseButton({ onClose, label, kind = 'tab', glyph: Glyph = X,
       tabIndex={kind === 'tab' ? -1 : 0}
       disabled={disabled}
       className={styles.close}
-      // The press would choose the tab, or begin to drag it.
+      // The tab would take the press, and be chosen or dragged.
       onPointerDown={(event) => event.stopPropagation()}
       onClick={(event) => {
         event.stopPropagation()

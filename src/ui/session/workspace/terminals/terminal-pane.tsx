@@ -58,7 +58,7 @@ export function TerminalPane(props: TerminalPaneProps) {
           <IconButton
             label={t('terminal.quoteSelection')}
             disabled={quote.disabled}
-            // The press would take the selection away.
+            // Pressing the button would otherwise clear the selection.
             onMouseDown={(event) => event.preventDefault()}
             onClick={() => quote.quote(view.current?.selection() ?? '')}
           >

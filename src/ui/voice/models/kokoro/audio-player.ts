@@ -59,7 +59,7 @@ export function createAudioPlayer(startUp?: StartUp): AudioPlayer {
         try {
           source.stop()
         } catch {
-          // It has ended.
+          // The sound has ended already.
         }
       }
     },

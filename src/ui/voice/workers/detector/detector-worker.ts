@@ -89,7 +89,7 @@ serveRequests<DetectorRequest, DetectorReply>({
       return { type: 'followed', requestId, news }
     }
     const { heard } = recording
-    // What it has heard must not count for the next recording.
+    // Ends the open segment, so that its sound doesn't count for the next recording.
     if (detector) (await detector).frameProcessor.endSegment(({ msg }) => note(msg, heard, heard))
     const { spoken } = recording
     recording = startRecording()

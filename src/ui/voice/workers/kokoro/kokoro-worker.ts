@@ -63,7 +63,7 @@ async function loadPronunciation(): Promise<Pronunciation> {
   const { dictionary } = await import('cmu-pronouncing-dictionary')
   return createPronunciation((word) => {
     const key = word.toLowerCase()
-    // Some entries end in a comment.
+    // Some pronunciations in the dictionary end in a comment.
     return Object.hasOwn(dictionary, key) ? dictionary[key]!.split(' #', 1)[0] : undefined
   })
 }

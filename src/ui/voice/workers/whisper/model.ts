@@ -36,7 +36,7 @@ export const fitToAdapter = (dtype: SpeechPrecision, adapter: GpuAdapter): Speec
   dtype === 'fp16' && !adapter.features.has('shader-f16') ? 'fp32' : dtype
 
 async function listCandidates(webgpuDtype: SpeechPrecision): Promise<Candidate[]> {
-  // What was installed for the processor has no other files.
+  // A model that was installed for the main processor has no files for the graphics processor.
   const adapter = webgpuDtype === whisperWasmDtype ? null : await findGpuAdapter()
   return [
     ...(adapter ? [{ device: 'webgpu', dtype: fitToAdapter(webgpuDtype, adapter) } as const] : []),
@@ -91,7 +91,7 @@ export function createModelHolder() {
           loaded = { size, backend: device, dtype, recognizer, bytes: progress.finish() }
           return loaded
         } catch (err) {
-          // Another precision would not be found either.
+          // A failed download would fail for the next candidate too.
           if (err instanceof ModelDownloadError) throw err
           lastError = err
           tried.push(`${device}/${dtype}: ${messageOf(err) || 'unknown error'}`)

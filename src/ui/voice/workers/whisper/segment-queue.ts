@@ -27,7 +27,7 @@ export function createSegmentQueue(post: (reply: WhisperReply) => void) {
 
   function runExclusive<Result>(task: () => Promise<Result>): Promise<Result> {
     const result = tail.then(task)
-    // Whoever asked hears of the failure; the next in line only waits.
+    // The caller handles a failure; the next task only waits until this one is over.
     tail = result.catch(() => {})
     return result
   }

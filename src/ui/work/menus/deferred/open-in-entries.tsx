@@ -57,7 +57,7 @@ function EditorItem({ Item, editor: { id, name }, onSelect }: EditorItemProps) {
   const { key } = settings['general.default-editor']
   const isPinned = useSettingWithLocal(key).value === id
   const { mutate: store } = useSetSetting()
-  // The files of another machine open elsewhere.
+  // The files of another machine don't open in the default editor, so there is nothing to pin.
   if (getHostBridge()?.bindingKind !== 'local') {
     return (
       <Item onSelect={onSelect}>

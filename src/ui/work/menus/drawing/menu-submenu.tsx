@@ -62,7 +62,7 @@ export function SubmenuRoomProbe({ triggerRef, onNoRoom }: SubmenuRoomProbeProps
     const panel = probe.current?.closest<HTMLElement>('[role="menu"]')
     const trigger = triggerRef.current
     if (!panel || !trigger) return undefined
-    // What it lists may still be read, and widen it.
+    // The submenu's entries may still be loading, and widen it when they come.
     const sizes = new ResizeObserver(() => {
       const { left, right } = trigger.getBoundingClientRect()
       const needed = naturalWidthOf(panel) + layerCollisionPadding

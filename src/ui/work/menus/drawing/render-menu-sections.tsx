@@ -20,7 +20,7 @@ export function renderMenuSections({ sections, parts, closeMenu }: MenuBodyProps
   return sections
     .filter(({ items }) => items.length > 0)
     .map(({ id, items }, index) => {
-      // Such a section may turn out empty, so its first entry that shows anything brings the separator.
+      // A section of deferred entries may turn out empty, so the first one that shows anything draws the separator.
       const isDeferred = index > 0 && items.every(isDeferredEntry)
       return (
         <Fragment key={id}>

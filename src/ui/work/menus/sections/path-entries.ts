@@ -37,7 +37,7 @@ export function fileMenuEntries<File extends MenuFile>(
     openExt: entriesOf(
       onDisk &&
         onOpenWithDefaultApp &&
-        // Such a file would start something.
+        // The default app would run a file with such an ending.
         !hasDangerousExtension(path) && {
           id: 'open-default-app',
           type: 'action',

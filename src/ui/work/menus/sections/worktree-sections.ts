@@ -193,7 +193,7 @@ function worktreeFullMenuSections(t: Translator, worktree: WorktreeResource, opt
     {
       id: 'wt-copy',
       items: entriesOf(
-        // Both end in a separator of their own.
+        // The two entries about the target each end in a separator of their own.
         path !== null &&
           onSeeNewOnTarget && {
             id: 'target-new',

@@ -72,7 +72,7 @@ export function completeCodeFence(text: string, caret: number): FenceCompletion 
   const isAtLineEnd = caret === text.length || text[caret] === '\n'
   if (!isAtLineEnd || !line.endsWith('``')) return null
   const prefix = line.slice(0, -2).trimEnd()
-  // Among other backticks on the line, these two may belong to inline code.
+  // With other backticks on the line, the typed ones may belong to inline code.
   if (prefix.includes('`') || prefix.startsWith('>') || findFenceAt(scanCodeRanges(text), caret)) return null
   const opening = `${prefix === '' ? '' : '\n'}\`\`\`\n`
   const replaceFrom = lineStart + prefix.length

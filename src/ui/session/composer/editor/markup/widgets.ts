@@ -132,7 +132,7 @@ export class QuoteBlockWidget extends WidgetType {
       setOpen(toggle.ariaExpanded === 'false')
       checkFit()
     })
-    // In the observer's own call, a change of the size would be reported as a loop.
+    // Checked in the next frame: the browser reports a change of size inside the observer's call as a loop.
     const watcher = new ResizeObserver(() => requestAnimationFrame(checkFit))
     watcher.observe(words)
     fitWatchers.set(block, watcher)

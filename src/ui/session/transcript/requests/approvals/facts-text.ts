@@ -263,7 +263,7 @@ export function sessionStartText(t: Translator, facts: SessionStartFacts): Appro
     accountName && t('approvals.detail.startAccount', { account: accountName }),
     starterMode && t('approvals.detail.startsAbove', { mode: modeLabel(t, starterMode) }),
     facts.writesInPlan && t('approvals.detail.writesInPlan'),
-    // It may well read like one of the lines above.
+    // The prompt comes last, since its words may read like one of the lines above.
     facts.prompt && t('approvals.detail.startPrompt', { prompt: facts.prompt }),
   )
   return { summary: summary(), details }

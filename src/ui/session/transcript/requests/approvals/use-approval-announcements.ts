@@ -39,7 +39,7 @@ export function approvalAnnouncements({
   firstRead: boolean
 }): ApprovalNews {
   const { inFlight } = outcomes
-  // Who was first is told with the answer.
+  // Provisional outcomes are left out: only the answer tells whose decision came first.
   const running = new Map([...outcomes.running].filter(([, { provisional }]) => !provisional))
   const settled = outcomes.settled.filter(({ provisional }) => !provisional)
   const decided = new Set([

@@ -59,7 +59,7 @@ export function usePermissionActions({ sessionId, requestId, options, toolCall }
   const pick = (optionId: string, cache?: { cacheForSession: true }) =>
     mutate({ kind: 'permission', optionId, ...cache })
   return {
-    // What "always" means for a plan, only the agent's own words tell.
+    // For a plan, only the agent's own labels tell what "always" means.
     actions: permissionOptionChoice(
       options,
       pick,

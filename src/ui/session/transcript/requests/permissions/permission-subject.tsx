@@ -63,7 +63,7 @@ export function PermissionSubject({ call, sessionId }: { call: AskedCall; sessio
   const changes = listChanges(call.content)
   if (changes.length > 0) {
     return (
-      // Its colours come later, and would have it read out again.
+      // The colours of the code come later, and a live region would have it read out again.
       <div aria-live="off" className={styles.subject}>
         {changes.map((change, index) => (
           <FileDiff key={index} change={change} path={shortPath(change.path)} />

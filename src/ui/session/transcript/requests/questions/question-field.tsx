@@ -22,7 +22,7 @@ export function QuestionField({ question, answer, isDisabled, onChange }: Questi
     number && t(number === 'integer' ? 'agent.questionIntegerHint' : 'agent.questionNumberHint'),
     minimum !== undefined && t('agent.questionMinimumHint', { minimum }),
     maximum !== undefined && t('agent.questionMaximumHint', { maximum }),
-    // An answer is never empty.
+    // An answer is never empty, so a minimum of one character needs no hint.
     minLength > 1 && t('agent.questionMinLengthHint', { count: minLength }),
     maxLength !== undefined && t('agent.questionMaxLengthHint', { count: maxLength }),
     pattern && t('agent.questionPatternHint', { pattern }),

@@ -18,13 +18,13 @@ export function QuestionRow({ entry }: RowProps<'elicitation_request'>) {
   const { mutateAsync, isPending, isSuccess } = useAnswerRequest(sessionId, requestId)
   const { onDiscuss } = useTranscriptScope()
   const answer = (decision: Extract<RequestAnswer, { kind: 'question' }>['decision']) =>
-    // Also once the row is gone: whoever has answered may leave the session at once.
+    // `mutateAsync` settles also when the row is gone: a person may leave the session right after the answer.
     void mutateAsync({ kind: 'question', decision }).then(
       (result) => result !== 'already-decided' && storedDrafts.clear(requestId),
       () => 'told by a toast',
     )
   const decline = () => answer({ kind: 'decline' })
-  // Another window or device was faster, or has stopped the agent.
+  // Another window or device has answered first, or has stopped the agent.
   const isDecidedElsewhere = resolved && outcome !== 'abandoned' && !isPending
   useEffect(() => {
     // Unless this window was open, and has heard of it.

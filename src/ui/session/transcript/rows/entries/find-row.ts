@@ -10,7 +10,7 @@ export function seqOf(entry: ListEntry | undefined): number | undefined {
 export function findRowOfUpdate(entries: readonly ListEntry[], seq: number | null): string | undefined {
   if (seq === null) return undefined
   return entries.findLast((entry, index) => {
-    // A reply begins after the row before.
+    // A reply begins with the update after the row before it.
     const before = entry.type === 'assistant' ? seqOf(entries[index - 1]) : undefined
     return (before === undefined ? (seqOf(entry) ?? Infinity) : before + 1) <= seq
   })?.id

@@ -90,15 +90,15 @@ export function watchFollowIntent(
     click({ target }) {
       const hasMoved = element.scrollTop !== pressedTop
       pressedTop = null
-      // What they open, they read from its beginning.
+      // A section that the reader opens is read from its beginning, so the list stops following the end.
       if (target instanceof Element && target.closest(closedSection)) leave()
-      // The press kept the view still, and was no scroll. The agent may have written on meanwhile.
+      // The press was no scroll, but kept the list from following while the agent wrote on. The list follows again.
       else if (!hasMoved && !shouldFollow()) {
         element.scrollTop = element.scrollHeight
         scrollEnded(distanceToEnd(element), false)
       }
     },
-    // The keyboard moves the view too.
+    // Moving the focus by keyboard scrolls the view too.
     focusin({ target }) {
       if (isAboveEnd(element, target)) leave()
     },

@@ -26,7 +26,7 @@ export function observeRowSizes(row: HTMLElement): () => void {
 function takeSize(row: HTMLElement, { inlineSize, blockSize }: RowSize): void {
   const lock = locks.get(row)
   if (lock && hasOutgrown(lock, { inlineSize, blockSize })) {
-    // Not at once: a change of size inside the observer would call it again.
+    // Released in the next frame: a change of size inside the observer's call would call it again.
     requestAnimationFrame(() => releaseRow(row))
     return
   }
@@ -56,7 +56,7 @@ export function releaseRow(row: HTMLElement): void {
  */
 export function lockUntilLoaded(row: HTMLElement, readBlockSize: () => number | undefined): () => void {
   const isLoading = () => [...row.querySelectorAll('img')].some((image) => !image.complete)
-  // Only then: the list lays out the whole page for the answer, and most rows have no pictures.
+  // The height is read only for rows with pictures still to load, since the list lays out the whole page for it.
   const blockSize = isLoading() ? readBlockSize() : undefined
   if (blockSize === undefined) return () => {}
   applyLock(row, { inlineSize: row.clientWidth, blockSize })

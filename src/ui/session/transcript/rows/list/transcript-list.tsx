@@ -180,7 +180,7 @@ function watchForStaleRows(element: HTMLElement | null): (() => void) | undefine
   document.addEventListener('visibilitychange', recheck, { signal })
   let isFirst = true
   const observer = new ResizeObserver(() => {
-    // It begins with the size that the list was drawn for.
+    // The observer's first call reports the size for which the list was drawn.
     if (isFirst) return void (isFirst = false)
     flushSync(() => {})
     recheck()

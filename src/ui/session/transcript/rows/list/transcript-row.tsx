@@ -26,7 +26,7 @@ export function TranscriptRow({ entry, knownHeight, children }: TranscriptRowPro
   }, [entry.id, knownHeight])
   useLayoutEffect(() => {
     const row = ref.current
-    // What it shows now may need less room.
+    // A changed entry may need less room than the height that was kept for it.
     return () => {
       if (row) releaseRow(row)
     }

@@ -27,7 +27,7 @@ function MessageMenuItems({ message }: { message: MessageEntry }) {
   const { editOfferOf, markers, onGoOnFrom, onReply, sessionId } = useTranscriptScope()
   const read = useReadFromMessage(sessionId)
   const { copy } = useMessageCopy(message)
-  // The browser's own menu would offer it.
+  // This menu replaces the browser's own, which would offer to copy the selection.
   const selected = document.getSelection()?.toString()
   const { sourceSeq: seq } = message
   const offer = message.type === 'user' ? editOfferOf?.(message) : null

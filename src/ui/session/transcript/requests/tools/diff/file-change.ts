@@ -103,7 +103,7 @@ function readLine(line: string, places: { old: number; new: number }): DiffLine[
     case ' ':
       places.old += 1
       return [{ kind: 'same', text, index: places.new++ }]
-    // "\ No newline at end of file"
+    // Such as "\ No newline at end of file".
     default:
       return []
   }

@@ -41,7 +41,7 @@ export function FileLinkClickHint() {
   const refresh = apps?.refresh
   useEffect(() => refresh?.(), [refresh])
   if (!apps) return null
-  // A combination without its key: only what is held while clicking.
+  // The hint shows only the keys that are held while clicking, without the letter of the combination.
   const held = comboKeycaps('Mod+Shift+A', { isMac: isMacPlatform(), t }).slice(0, -1)
   return (
     <span className={styles.hint}>

@@ -39,7 +39,7 @@ export function useMessageImages(
   }
   return {
     rendered: blocks.map((block, index) => (
-      // Blocks only ever join the end of a message.
+      // An index is a lasting key here, since blocks are only ever added at the end of a message.
       <div key={index} className={styles.block}>
         {draw(block)}
       </div>
