@@ -11,7 +11,7 @@ export function leadToInstall(composer: HTMLElement | null): void {
   notice.scrollIntoView({ block: 'nearest' })
   button.focus()
   if (button.hasAttribute('data-opens-choice')) return button.click()
-  // A focus that follows a click is not drawn.
+  // Browsers draw no outline around a focus that follows a click, so the button shows its own for a moment.
   button.animate(
     [{ outline: '3px solid oklch(var(--brand))', outlineOffset: '2px' }, { outline: '3px solid transparent' }],
     shownMs,

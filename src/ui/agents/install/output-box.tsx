@@ -4,7 +4,8 @@ import { useEffect, useRef } from 'react'
 export function OutputBox({ text, className }: { text: string; className?: string }) {
   const box = useRef<HTMLPreElement>(null)
   useEffect(() => {
-    // Not as the effect's result: newer browsers answer a promise, which React would call as its clean-up.
+    // In braces, so that the effect answers nothing: newer browsers answer a promise, which React would call as
+    // clean-up.
     box.current?.scrollTo({ top: box.current.scrollHeight })
   }, [text])
   return (

@@ -44,7 +44,7 @@ export function CopyMcpServerDialog({ from, transport, onClose }: CopyMcpServerD
   const places = listings.filter(
     ({ listing }) => listing.addScopes.length > 0 && (!transport || listing.addTransports.includes(transport)),
   )
-  // Most want the server in the next agent, not a second time in the same one.
+  // The first place offered belongs to another agent, since few people want a server twice in the same one.
   const place =
     places.find((each) => keyOf(each) === chosenKey) ??
     places.find(({ adapterId }) => adapterId !== from.adapterId) ??

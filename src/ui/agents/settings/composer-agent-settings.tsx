@@ -79,7 +79,7 @@ export function ComposerAgentSettings(props: ComposerAgentSettingsProps) {
             aria-label={t('composer.settings.open', { summary: shedMode ? `${summary} · ${shedMode}` : summary })}
             title={shedMode || undefined}
             className={styles.trigger}
-            // Who closes the panel writes on where they were.
+            // The press leaves the focus in the text, so that the person writes on there when the panel closes.
             onMouseDown={(event) => event.preventDefault()}
           >
             <SlidersHorizontal aria-hidden />

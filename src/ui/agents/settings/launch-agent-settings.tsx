@@ -146,7 +146,8 @@ export function LaunchAgentSettings(props: LaunchAgentSettingsProps) {
         onPick={(pick) => {
           const { mcpServers, ...lastUsed } = overridesFromSelection(pick, readStoredLaunchChoice())
           if (inherit) {
-            // What an agent was allowed to do in a conversation must not hold where nobody looks on.
+            // Settings that can be inherited are for work that nobody watches, so permissions from a conversation don't
+            // count.
             const { adapterIdOverride: chosen, accountId: account, modelId } = lastUsed
             return onChange({ ...noLaunchOverrides, adapterIdOverride: chosen, accountId: account, modelId }, 'agent')
           }

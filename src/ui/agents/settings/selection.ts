@@ -32,7 +32,7 @@ export function reconcileCatalogSelection(
   { isProbing, terminalLaunch, presetChosen }: CatalogCheck,
 ): Pick<LaunchOptions, 'modelId' | 'modeId' | 'configOverrides'> | null {
   if (!capabilities || capabilities.requiresOwnCatalog || isProbing || terminalLaunch || presetChosen) return null
-  // The catalogue of another account says nothing of what this one lacks.
+  // The catalogue of another account doesn't tell what this one lacks.
   if (capabilities.catalogAccountKey === null || capabilities.catalogIsFallback) return null
   const fitted = fitOverridesToCatalog(capabilities, toSelectionOverrides({ ...current, launchConfigOverrides: {} }))
   const { modelId = null, modeId = null, configOverrides = {} } = fitted ?? {}

@@ -34,7 +34,7 @@ export function useRestartNotice(): (adapterId: string) => Promise<void> {
     const old = sessions.filter(isOld)
     if (old.length === 0) return
     const atRest = old.filter(({ state }) => resting.includes(state))
-    // The notice stays until somebody comes back to it. By then some may have ended, and others be at work again.
+    // The notice stays until somebody comes back to it. By then, some sessions may have ended or be at work again.
     const restart = async () => {
       const remaining = new Set(cachedSessions(queryClient).flatMap((session) => (isOld(session) ? session.id : [])))
       const restarts = atRest

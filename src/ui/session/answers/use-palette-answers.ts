@@ -48,7 +48,7 @@ export function usePaletteAnswers() {
   const planNotes = useAllPlanNotes()
   const deps = useApprovalResolveDeps()
   const decide = useMemo(() => resolveApprovalFlow(deps), [deps])
-  // Rows that are drawn from it stay while nothing of it changes.
+  // Kept, so that the palette draws its rows anew only when an answer changes.
   return useMemo(() => {
     const labels: AnswerLabels = {
       allow: t('permission.allow'),
@@ -68,7 +68,7 @@ export function usePaletteAnswers() {
         const request = session.pendingRequests?.find(
           (each) => each.kind === 'permission' && (requestId === undefined || each.requestId === requestId),
         )
-        // The program's own dialog alone takes such an answer.
+        // Such a request can be answered only in the program's own dialog.
         if (request?.kind !== 'permission' || request.answerInTerminal) continue
         const { requestId: id, title, toolKind, options } = request
         // Only in the session do people see that the agent doesn't know their changes to its plan yet.

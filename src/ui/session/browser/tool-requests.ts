@@ -80,7 +80,7 @@ async function open(
   const address = parsePageUrl(url ?? 'about:blank')
   if (!address.ok) return address
   const own = newTab ? undefined : defaultBrowserTab(browserTabStore.read(), sessionId)
-  // What the person looks at is never navigated away.
+  // The person's own tab is never led to another address.
   const reused = own?.isPersons && url !== null ? undefined : own
   if (reused && url !== null && browserTabStore.read().busy.has(reused.tabId)) {
     return refuse('failed', 'Another browser operation is running on this tab. Retry after it finishes.')

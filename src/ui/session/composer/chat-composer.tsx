@@ -107,7 +107,7 @@ export function ChatComposer({
     steering,
   })
   const sendAs = (action: SendAction) => composer.current?.send(() => menu.onSend(action))
-  // The turn may have ended while dictated words were being written.
+  // Decided when the words are sent: the turn may have ended while dictated ones were being written.
   const interruptOrSend = useLatest(() =>
     canInterrupt ? void sending.interruptAndSendPrompt() : menu.onSend({ kind: 'send' }),
   )

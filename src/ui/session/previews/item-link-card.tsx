@@ -26,7 +26,7 @@ export const ItemLinkCard = ({ href, ...props }: ItemLinkCardProps) =>
 function KnownItemCard({ href, drawChip, children }: ItemLinkCardProps & { href: string }) {
   const { data: providers = [] } = useProvidersQuery()
   const { kind, provider, identifier } = classifyLink({ url: href }, providers)
-  // Nobody is asked to connect a host because of a link that somebody wrote.
+  // A link that somebody wrote is no reason to ask the person to connect a host, so only connected ones have a card.
   if (kind === 'url' || !provider || !providers.some(({ id, connected }) => connected && id === provider)) {
     return children
   }

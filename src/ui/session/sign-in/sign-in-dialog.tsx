@@ -62,7 +62,7 @@ function SignInBody({ adapterId, adapterName, accountId, methods: given, onAuthe
   }
 
   if (role === 'client') return <p>{t('agentSignIn.ownerOnly', { name: adapterName })}</p>
-  // What an agent advertises itself lacks what only Orvane knows of its methods.
+  // Orvane's own list tells more of each method than the agent's (`given`), which is used only when the list fails.
   const listed = own.data ?? (own.isError && given?.length ? given : undefined)
   if (!listed && own.isError) {
     return (

@@ -42,7 +42,7 @@ function HookHealth() {
       onUserDismiss: () => acknowledge(at),
     })
   })
-  // Another agent that has gone silent is added to the notice that is shown.
+  // Joined to one text, so that the notice changes when another agent has gone silent.
   const silent = isDue && agents && role ? adapterIds.join() : ''
   useEffect(() => {
     if (silent && observedAt !== undefined) show(observedAt)

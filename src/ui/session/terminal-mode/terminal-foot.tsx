@@ -216,7 +216,7 @@ function ProgramStatus({ session: { pendingRequests = [], terminalId = '' } }: {
     enabled: headline !== undefined,
   })
   const summary = summarizeProgramStatus(records, headline)
-  // Programs call a plan a permission, too. The session's own state says what it waits for.
+  // Programs report a plan as a permission too, so the session's own state tells what it waits for.
   const isAsked = summary?.headline.state === 'blocked' && pendingRequests.length > 0
   if (!summary || isAsked) return null
   return (

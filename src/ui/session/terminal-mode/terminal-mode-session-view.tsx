@@ -87,7 +87,7 @@ export function TerminalModeSessionView({
           {!showsComposer && <TerminalDeliveryStrip sessionId={sessionId} placement="terminal" />}
           <div className={styles.terminal}>
             {terminal ? (
-              // Beside a composer, the terminal waits until the person goes there.
+              // With a composer beside it, the terminal takes the focus only when the person goes there.
               <HiddenScope hidden={false} reason="out-of-view" allowsAutoFocus={!showsComposer}>
                 <SessionTerminal
                   {...{ session, terminal, active, collapsed, paste }}

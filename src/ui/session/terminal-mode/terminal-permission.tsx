@@ -98,7 +98,7 @@ function answersOf(
 ): PermissionChoice[] {
   const hasSeveral = options.filter(({ kind }) => kind === 'allow_always').length > 1
   return options.map(({ kind, name, optionId }) => {
-    // Only the program's words tell its rules for a project from those for everything.
+    // With several lasting rules, only the program's own names tell them apart.
     const always = hasSeveral ? name : allowAlwaysLabel(t, {}, suggestions[0])
     const isOnce = kind === 'allow_once' || kind === 'reject_once'
     return {

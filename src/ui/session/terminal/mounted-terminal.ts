@@ -271,7 +271,7 @@ export class MountedTerminal {
 
   #keyOptions() {
     const { paste, windowsShell, exited, sessionId } = this.#place
-    // An agent's program has no shell that could wake it.
+    // Ctrl+Z is swallowed in sessions, where no shell could wake the agent's program again.
     return {
       ...paste,
       reservePaste: this.#typing.reserve,
@@ -342,8 +342,8 @@ export class MountedTerminal {
   #focusOnMount(): void {
     const isIntended = consumeTerminalFocusIntent(this.#terminalId)
     const isMeant = isIntended || this.#place.autoFocus
-    // Without a wish of its own it takes no focus from a text field, a menu or the keyboard's way through tabs, but from the
-    // row or tab that was clicked to come here.
+    // Without a wish of its own, the terminal takes the focus only from the row or tab that was clicked to come here,
+    // and never from a text field, a menu or the keyboard's way through tabs.
     const isFree = !document.activeElement?.matches(':focus-visible') && !isBehindOpenLayer(this.#element)
     const mode = decideTerminalFocusOnMount(!this.#wasActive, isMeant)
     if (isWritingOutside(this.#element, { isAwaited: isIntended })) return

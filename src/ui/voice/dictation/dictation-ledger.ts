@@ -65,7 +65,7 @@ export function createDictationLedger(analyze: AnalyzeDictation): DictationLedge
           try {
             return fresh.length > 0 ? analyze(textsOf(fresh), text) : []
           } catch {
-            // A prompt is sent all the same, and there is nothing to learn from it.
+            // A failure must not keep the prompt from being sent; then nothing is learned from it.
             return []
           }
         },

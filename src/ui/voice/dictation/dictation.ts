@@ -74,7 +74,7 @@ export function startDictation(options: DictationOptions, place: DictationPlace,
   const status = createPageValue<VoiceStatus>({ state: unwritten ? 'transcribing' : 'streaming-starting' })
   const partial = createPageValue('')
   const { promise: stopped, resolve: stop } = Promise.withResolvers<void>()
-  // Whoever tries again may have changed the prompt since.
+  // A person who tries again may have changed the prompt since.
   let keepsDraft = unwritten !== undefined
   /** Why the recording ended without the person stopping it. */
   let interruption: VoiceErrorKind | undefined
@@ -222,7 +222,7 @@ export function startDictation(options: DictationOptions, place: DictationPlace,
               return sentences.drop()
             }
             const index = sentences.complete(news.samples)
-            // A recognizer that is slower than the speaker has them wait. One that failed answers no more.
+            // A slow recognizer has its sentences wait in line. One that has failed answers no more.
             if (!failure) speech.enqueue(index, news.samples)
           }
         }
@@ -251,7 +251,7 @@ export function startDictation(options: DictationOptions, place: DictationPlace,
 
   /** The status after a failure. It keeps the speech that wasn't transcribed, so that the person can try again. */
   function describeEnd(err: Error): VoiceStatus {
-    // Few words in a long silence look like a click.
+    // The usual limit is left out: it would take a few words in a long silence for a click.
     const anySound = { ...recordedSpeechGate, maxPeakToRmsRatio: Infinity }
     const isKept = run.active && heard && hasSpeechEnergy(heard, speechSampleRate, anySound)
     if (isKept) return { ...describeError(err), unwritten: heard }

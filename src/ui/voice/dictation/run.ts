@@ -84,7 +84,7 @@ export class DictationRun {
     const fields = { size, modelId, revision, webgpuDtype }
     this.#client = createWhisperClient({ model: fields, forceLanguage, learnedTerms })
     if (webgpuDtype) {
-      // What fails here fails again, and is told, when there is something to transcribe.
+      // A failure is ignored here, because the same one comes again, and is shown, with the first speech.
       whisperWorker
         .ask({ type: 'prewarm', ...fields, streaming: mode === 'streaming' }, 'prewarm:done')
         .result.catch(() => {})

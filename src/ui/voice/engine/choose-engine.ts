@@ -85,7 +85,7 @@ export function chooseDictatingEngine(
   if (selectedState === 'checking') return undefined
   const readyQwen = qwenEngines.find((engine) => qwen[engine] === 'ready')
   if (readyQwen) return readyQwen
-  // Whoever chose Whisper may speak a language that Parakeet never heard.
+  // A person who chose Whisper may speak a language that Parakeet doesn't know.
   if (parakeet === 'ready' && selected !== 'whisper') return 'parakeet'
   if (whisper === 'ready') return 'whisper'
   return [whisper, parakeet, ...Object.values(qwen)].includes('checking') ? undefined : null

@@ -32,7 +32,7 @@ async function loadExclusively(
   const assertCurrent = () => {
     if (slots.get(family) !== slot) throw new VoiceCancelledError()
   }
-  // Without locks, nobody can tell whether another window is at it.
+  // Without locks, nothing tells whether another window is loading the model.
   if (!navigator.locks) throw new VoiceCancelledError()
   try {
     await navigator.locks.request(`orvane-voice-${family}`, { ifAvailable: true }, async (lock) => {

@@ -175,7 +175,7 @@ export async function installWhisperModel(
         runtimeBackend,
       }
       await getWhisperRecordStore().set(installed)
-      // No control would lead to another size or revision that was installed before.
+      // Earlier models are removed here, because no control in the settings leads to them.
       logFailure('removing earlier speech models', deleteFilesExcept(installed))
       return installed
     })
@@ -195,7 +195,7 @@ export async function installWhisperModel(
 
 /** Removes the files of every size and revision, and the record that says which one is installed. */
 export async function deleteWhisperModel(): Promise<void> {
-  // Whoever speaks just now is heard to the end: the model is loaded.
+  // A dictation that is under way keeps the loaded model until it ends.
   if (!dictationController.read()) whisperWorker.dispose()
   await getWhisperRecordStore().clear()
   await deleteFilesExcept(null)

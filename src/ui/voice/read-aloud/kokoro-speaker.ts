@@ -54,7 +54,7 @@ function createKokoroSpeaker(): Speaker {
     return waveform
   }
 
-  // A sound stays with the speaker that was there when its player was made.
+  // A player keeps the speaker that was there when it was made, so a change of devices asks for a new one.
   let haveSpeakersChanged = false
   navigator.mediaDevices?.addEventListener('devicechange', () => (haveSpeakersChanged = true))
 

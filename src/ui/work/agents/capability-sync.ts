@@ -187,7 +187,7 @@ function startSync(queryClient: QueryClient, visibility: PageVisibility): Adapte
         event.type === 'updated' && event.action.type === 'success' && query.state.data === before?.data
       invalidate(state, { isReplaced: current !== undefined && !isSameData })
     }
-    // What was owed while a read was under way, or nobody looked, is due when that ends.
+    // A recovery that could not run during a read, or while nobody looked, is due now.
     if (state.recoveryPending) scheduleRecovery()
   }
 
@@ -215,7 +215,7 @@ function startSync(queryClient: QueryClient, visibility: PageVisibility): Adapte
           if (before) await before
         }
         if (!isCurrent()) return shown() ?? null
-        // Others may have written while it waited.
+        // The publication begins only here, because others may have written while this read waited.
         const publication = beginPublication(adapterId)
         state.recoveryPending = false
         const record = await fetch()

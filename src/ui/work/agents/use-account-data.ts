@@ -75,7 +75,7 @@ export function useAgentAccounts() {
     orderOf: (adapterId: string): readonly (string | null)[] => {
       const order = settingOf(adapterId, 'limitFallbackAccounts')
       const wantedFirst = Array.isArray(order) ? order.filter(isTextOrNull) : none
-      // The program's own login is stored by the id that it is listed with.
+      // The setting names the program's own login by its id in the list of accounts, which is null everywhere else.
       return wantedFirst.map((wanted) => (accounts.some(({ id, isCli }) => isCli && id === wanted) ? null : wanted))
     },
     /**

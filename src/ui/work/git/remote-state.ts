@@ -31,7 +31,7 @@ export function readRemoteState({ status, target, syncStatus, hasRemote }: Remot
   const rebased = syncStatus?.upstreamInPreSyncHistory === true && ahead > 0 && behind > 0
   function findNext(): RemoteAction | null {
     if (status.detached || status.head === null || status.operation) return null
-    // Without a commit, publishing would look as if the uncommitted changes were on the remote.
+    // Publishing a branch without commits would look as if the uncommitted changes were on the remote.
     if (upstream === null) return hasRemote && status.aheadOfBase !== 0 ? 'publish' : null
     if (rebased) return 'force-push'
     if (behind > 0) return 'pull'

@@ -49,7 +49,7 @@ const landedQuery = (
   { enabled, detection }: { enabled: boolean; detection: SyncDetection | undefined },
 ) =>
   queryOptions({
-    // An answer says nothing of commits that came after it.
+    // The key has the branch's last commit, because an answer doesn't hold for later ones.
     queryKey: queryKeys.syncLanded(repoPath, target, detection?.head),
     queryFn: ({ signal }) => withAbortSignal(sync, { signal }).landed(repoPath, target),
     enabled: enabled && repoPath !== '' && mayHaveLanded(detection),
@@ -153,7 +153,7 @@ export function useSyncStatus(
   const { sync } = useBackendClient()
   return useQuery({
     queryKey: queryKeys.syncStatus(repoPath ?? '', branch),
-    // An update changes it step by step, and only the last answer counts.
+    // During an update the status changes step by step, so an overtaken read is ended.
     queryFn: ({ signal }) => withAbortSignal(sync, { signal }).status(repoPath ?? '', branch),
     enabled: enabled && Boolean(repoPath),
   })

@@ -58,7 +58,7 @@ function setProblem(noteId: string, problem: SaveProblem | undefined): void {
 /** Stores the text of a note after each key. */
 export function writeNoteText(taskId: string, note: Note, text: string): void {
   noteEdits.update(({ [note.id]: edit, ...others }) => {
-    // Whoever takes back all that they typed has nothing to save, unless it is just being written into the note.
+    // A text that is as it was read needs no saving, unless a save of the earlier text is under way.
     const isAsRead = text === note.content && (!edit || edit.version === note.version)
     if (isAsRead && !saves.has(note.id)) return others
     return { ...others, [note.id]: { taskId, version: edit?.version ?? note.version, text } }
@@ -83,7 +83,7 @@ export function discardNoteEdit(t: Translator, noteId: string): void {
         label: t('common.undo'),
         effect: 'in-place',
         onClick() {
-          // What was typed since gives way, and can be taken back in its turn.
+          // Text that was typed since is discarded in its turn, with an undo of its own.
           discardNoteEdit(t, noteId)
           noteEdits.update((edits) => ({ ...edits, [noteId]: edit }))
           setProblem(noteId, problem)
@@ -153,7 +153,7 @@ const lockOf = (noteId: string) => `orvane-note:${noteId}`
 /** Keeps other pages from saving this note while somebody writes in it here. The answered function ends that. */
 export function holdNoteEdit(noteId: string): () => void {
   const { promise, resolve } = Promise.withResolvers<void>()
-  // Browsers have no locks for pages of an unsafe connection.
+  // Pages of an unsafe connection have no locks.
   void navigator.locks?.request(lockOf(noteId), { mode: 'shared' }, () => promise)
   return resolve
 }
@@ -218,7 +218,7 @@ export function keepOwnText(parts: SaveParts, note: Note): Promise<SaveProblem |
 }
 
 export function putCachedNote(queryClient: QueryClient, taskId: string, note: TaskContextItemRecord): void {
-  // Between a saved text that is settled and a note that still says the old one, an open editor would show that.
+  // Changed at once: between a settled edit and the note's new text, an open editor would show the old one.
   changeCacheAtOnce(() =>
     queryClient.setQueryData<{ items: TaskContextItemRecord[] }>(
       queryKeys.taskContext(taskId),

@@ -91,7 +91,7 @@ function noteTipRows(t: Translator, { addedBy, origin }: NoteResource) {
 }
 
 export function linkStateText(t: Translator, { draft, linkKind, merged, status }: LinkResource): string | undefined {
-  // Trackers name their states themselves.
+  // Trackers have states of their own, which are shown as they are named there.
   if (linkKind !== 'pr' && status !== 'opened' && status !== 'closed') return status ?? undefined
   const told = toldPullRequestStatus({ state: status, draft, merged })
   return told && t(`taskDetail.pr.${told}`)

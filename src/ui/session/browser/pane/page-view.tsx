@@ -74,7 +74,7 @@ export function PageView({ host, tabId, label, dialog, choice, children }: PageV
       const { width, height } = entry!.contentRect
       // The last frame is fitted anew, because a page in a viewport that an agent has set may paint no other one.
       fit()
-      // A pane that is hidden shows nothing.
+      // Without a size, the pane is hidden and needs no frames.
       host.show(tabId, width > 0 && height > 0 ? { width, height } : null).catch(ignore)
     })
     sizes.observe(shown)

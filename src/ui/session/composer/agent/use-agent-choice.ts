@@ -34,7 +34,7 @@ export function useAgentChoice(session: SessionRecord, options: SessionSwitchOpt
   const own = agents.filter(({ id }) => id === adapterId)
   const others = onNewSession ? agents.filter((agent) => agent.id !== adapterId && isUsable(agent)) : []
   const canMove = rows.some(({ state }) => state === 'available' || state === 'no-login')
-  // Without a new session, only the accounts that can take this one are worth listing.
+  // Where no new session can be started, only the accounts that can take over this one are listed.
   const isReachable = (option: AgentOption) => {
     const accountOf = decodeAgentOption(option.value)?.accountId
     return onNewSession !== undefined || accountOf === accountId || rows.some((row) => row.accountId === accountOf)

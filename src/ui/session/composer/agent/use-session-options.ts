@@ -77,7 +77,7 @@ export function useSessionOptions(
     },
     shown,
     cache,
-    // A running agent's record tells its mode, and not what it was started with.
+    // The record of a running agent has its present mode, and not the one with which it was started.
     pendingMode ?? session.currentModeId ?? null,
     pendingConfig,
   )

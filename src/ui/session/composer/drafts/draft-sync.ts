@@ -69,7 +69,7 @@ function useDraftSync(sessionId: string, draft: PromptDraft): DraftSync {
       const asked = draft.revision()
       try {
         const [text] = await Promise.all([client.app.getEditorDraft(...promptDraftOf(sessionId)), draft.loaded])
-        // What was written or received meanwhile is newer, also when the back end has it by now.
+        // With another revision, the draft was written or received since the read began, and is newer than the answer.
         if (isCurrent && turn === reads && asked >= 0 && draft.revision() === asked) draft.receiveText(text ?? '')
       } catch (err) {
         pageLog('drafts', 'reading a draft failed', { sessionId, err }, 'warn')

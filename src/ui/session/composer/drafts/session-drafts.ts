@@ -207,7 +207,7 @@ class StoredDraft implements PromptDraft {
     this.#know(text)
     const before = this.#storableText
     if (text === before) return
-    // What was written here stays, however often others change the text after that.
+    // The text that was written here is kept as lost, however often others change the draft after that.
     if (!text.includes(before) && (this.#isTextOurs || this.#lostText === '')) this.#lostText = before
     this.#isTextOurs = false
     this.#storableText = text

@@ -65,7 +65,7 @@ export function useSessionComposerActions<Options = undefined>({
     primary: sendNow.action,
     onSend: (chosen: SendAction, options?: Options): void => {
       const text = readText().trim()
-      // Whoever dictates sends once their words are written, and much may have changed by then.
+      // A dictation sends only once its words are written, and the ways to send may have changed by then.
       const { send, sendAfterTurn } = latest.current
       if (chosen.kind === 'sendAfterTurn' && sendAfterTurn) sendAfterTurn(text, options)
       else if (chosen.kind === 'action') send(composeActionPrompt(chosen.action, text), options, chosen.action)

@@ -44,7 +44,7 @@ export class PromptEdits {
     if (sourceSeq === undefined || this.#edit?.sending) return
     const { drafts, readEpoch, view } = this.#context
     const draft = drafts.draftOf(`${view().session.id}/edit/${id}`)
-    // Whoever wrote before the text was there would send their words without it.
+    // Waits for the draft: a person who wrote before the earlier prompt is there would send their words without it.
     await draft.loaded
     if (this.#edit?.sending) return
     if (draft.read().text === '') draft.setText(content)

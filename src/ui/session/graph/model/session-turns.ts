@@ -27,7 +27,7 @@ export function buildSessionTurns(stream: TurnSource, t: Translator): AgentGraph
   const turns: AgentGraphTurn[] = []
   let counter = stream.turnsBefore ?? 0
   const open = (promptText: string | null, startedAt: number | null): AgentGraphTurn => {
-    // What stands before the first loaded prompt belongs to the last turn that isn't loaded.
+    // Rows before the first loaded prompt belong to the last turn that isn't loaded.
     const ordinal = promptText === null && turns.length === 0 ? Math.max(counter, 1) : counter + 1
     counter = ordinal
     const turn = { ordinal, promptText, startedAt, toolCalls: [], attention: [] }

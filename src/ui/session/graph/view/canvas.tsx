@@ -223,7 +223,7 @@ function useGraphCamera(props: GraphCanvasProps, layout: GraphLayout) {
   useLayoutEffect(() => frameLayout(), [layout, fitKey, autoZoom, followTree])
 
   const onResize = useEffectEvent(() => {
-    // A pane that opens for the selected card takes its room from the graph.
+    // The pane that opens for a selected card takes its room from the graph, and could cover the card.
     if (selectedId !== null) showNode(selectedId)
     else if (zoomOnResize && autoZoom && !seen.current.userMoved) frame(false)
     keepDrawn(readCamera())

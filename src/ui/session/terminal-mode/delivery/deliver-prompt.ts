@@ -101,7 +101,7 @@ export async function deliverTerminalPrompt(
 function settleFailure(agent: BackendClient['agent'], sessionId: string, stored: NewSubmissionAttempt, error: unknown) {
   const { outcome, reason } = classifySendFailure(error)
   noteSubmissionAttempt(sessionId, stored.attemptId, { outcome, ...(reason && { reason }) })
-  // Without an answer, the back end knows better than the page what became of the prompt.
+  // Without an answer, the page can't tell what became of the prompt, and leaves the record to the back end.
   if (outcome === 'uncertain') return
   const rejected = { ...stored, outcome, ...(reason && { rejectionReason: reason }) }
   logFailure('keeping a refused prompt', agent.saveTerminalSubmissionRecovery(sessionId, rejected))

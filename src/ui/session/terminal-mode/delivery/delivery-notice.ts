@@ -80,7 +80,7 @@ export function classifySendFailure(error: unknown): SendFailure {
   }
   if (isQuiet(error) || isFailure(error, 'gone')) return rejected()
   if (isWordedForPeople(error)) return rejected(error.message)
-  // The back end answered, so it did not take the prompt.
+  // With an error of its own, the back end has answered, so it did not take the prompt.
   if (error instanceof CodedError) return rejected()
   return uncertain
 }

@@ -156,7 +156,7 @@ export function findAttemptForDraft(sessionId: string, draft: DraftContent): Sub
   return listSubmissionAttempts(sessionId).findLast(
     ({ text, attachments, attachmentSummaries }) =>
       text.trim() === draft.text.trim() &&
-      // Only this page knows its own files by more than their names.
+      // Attempts of other pages know their files only by name and type (`attachmentSummaries`).
       (attachmentSummaries
         ? filesOf(attachmentSummaries) === filesOf(draft.attachments)
         : idsOf(attachments) === idsOf(draft.attachments)),

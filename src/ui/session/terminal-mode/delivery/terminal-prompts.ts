@@ -115,7 +115,7 @@ export class TerminalPrompts {
 
     let isPreparing = true
     const endPreparing = () => {
-      // By the time the terminal has answered, the composer may be preparing the next prompt.
+      // Called twice: by the time the terminal has answered, the composer may be preparing the next prompt.
       if (isPreparing) this.#set({ isPreparing: false })
       isPreparing = false
     }
@@ -140,7 +140,7 @@ export class TerminalPrompts {
           this.#carriedId = undefined
           if (written === '' && attachments.length === 0) return
           const sentIds = attachments.map(({ id }) => id)
-          // What was written meanwhile is not sent yet.
+          // Text that was written while the prompt was on its way stays in the draft.
           draft.write(withoutSent(draft.read(), written, sentIds))
           // The emptied draft is stored at once: while another device shows the prompt, somebody may send it from there
           // too.

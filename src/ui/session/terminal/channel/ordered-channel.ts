@@ -63,7 +63,7 @@ export class OrderedTerminalChannel implements TerminalChannel {
   }
 
   writeInput(text: string, typed = true): void {
-    // What the terminal answers by itself is for the moment in which it was asked.
+    // Text that nobody typed is the terminal's own answer to the program, and would come too late if it were held.
     if (this.#isDisposed || text === '' || (!typed && !this.#canSend)) return
     if (typed) this.#lastTypedAt = performance.now()
     this.#queue.write(text, typed)

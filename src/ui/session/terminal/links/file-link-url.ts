@@ -18,7 +18,7 @@ export const editorLinkSchemes = [
 
 /** The file that an editor link or a `file:` URL names; null for any other link. */
 export function parseFileLinkUrl(text: string): FileTarget | null {
-  // Programs put the name of their computer before the path.
+  // Some programs put the name of their computer before the path.
   const direct = /^file:\/\/[^/]*(\/.+)$/i.exec(text)?.[1]
   if (direct !== undefined) {
     const path = decodePath(direct)

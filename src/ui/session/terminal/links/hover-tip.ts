@@ -13,7 +13,7 @@ export interface LinkTipTexts {
 }
 
 export function showLinkHoverTip({ clientX, clientY, buttons }: MouseEvent, { hint, address }: LinkTipTexts): void {
-  // Whoever selects text doesn't want to hear of links.
+  // A pressed button means that the person is selecting text.
   if (buttons !== 0) return
   if (!tip) {
     tip = document.createElement('div')

@@ -81,7 +81,7 @@ export function adoptParkedTerminal({
       for (const disposable of owned.toReversed()) attempt(() => disposable.dispose())
       const { element: shown } = widget.terminal
       if (cursor && shown && errors.length === 0) {
-        // Whatever process runs when the widget is shown again has its own name.
+        // `epoch` names the process, so a widget that is shown again notices when another one runs.
         const { epoch, throughSeq } = cursor
         shown.remove()
         pool.park(terminalId, {

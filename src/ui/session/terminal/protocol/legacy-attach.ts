@@ -122,7 +122,7 @@ export function attachLegacyTerminalView({
  */
 export function withoutOverlap(text: string, next: string): string {
   if (next === '') return ''
-  // The longest beginning of `next` that `text` ends with, found in one walk over both.
+  // Finds the longest beginning of `next` that `text` ends with, in one walk over both.
   const links = [0]
   const advance = (length: number, character: string | undefined): number => {
     let matched = length

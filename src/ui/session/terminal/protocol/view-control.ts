@@ -169,7 +169,7 @@ export class ViewControl {
       this.fit()
     } else {
       const isAwaited = this.#isRequestOut && !isOurs
-      // While a window is dragged, the size of a moment ago would make the text jump.
+      // While a window is dragged, news of an earlier size would make the text jump.
       const isOutdated = this.#isInControl && !isSameSize(this.#appliedSize, size)
       if (this.#isReady && !isAwaited && !isOutdated) surface.showSize(size)
       if (controlViewId == null) {

@@ -115,7 +115,7 @@ export class TerminalViewSession {
       client.events.onTerminalOutputV2((frame) => this.#sequencer?.receive(frame)),
       client.events.onTerminalGeometryChanged((event) => this.#control.onGeometryChanged(event)),
       client.onTerminalOutputWithheld((withheldId) => {
-        // The answer to an attach that is on its way comes after this, and brings what was withheld.
+        // While the view attaches, the answer comes after this news and brings the withheld output.
         if (withheldId === terminalId && !this.#isCatchingUp) this.#fetchMore()
       }),
       client.onTerminalConnectionState((state) => {
@@ -209,7 +209,7 @@ export class TerminalViewSession {
         this.#control.noteSize(replay)
         const isOldNews = replay.reset && request.resumeToken === undefined
         this.#isTruncationNews = isTruncated(replay, request) && !isOldNews
-        // What a person typed before the screen was drawn anew was meant for another one.
+        // Text that was typed before the screen was drawn anew was meant for the earlier screen.
         const continues = !replay.reset && replay.epoch === request.epoch
         if (isReconnect && !continues) {
           const chars = this.#channel?.discard() ?? 0
@@ -370,7 +370,7 @@ export class TerminalViewSession {
     if (this.#isTruncationNews && this.#options.surface.hasRoomForHistory()) this.#options.onTruncated()
     this.#isTruncationNews = false
     if (!tail) return
-    // The back end holds further output until the widget has taken this, which is now.
+    // The back end holds further output back until the widget has taken this one, which is now.
     this.#isHistoryMissing = true
     this.#fetchMore()
   }
@@ -477,7 +477,7 @@ export class TerminalViewSession {
   async #leave() {
     const { binding } = this.#lease
     if (this.#earlyInput !== '') this.#options.onInputLeft(this.#earlyInput)
-    // Only the view that controls the terminal can still send.
+    // Without control of the terminal, this view can send nothing more.
     const sending = this.#control.role === 'control' ? this.#channel?.drain() : undefined
     await Promise.race([sending, new Promise((resolve) => setTimeout(resolve, maxLeaveMs))])
     this.#channel?.dispose()

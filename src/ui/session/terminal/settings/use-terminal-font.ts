@@ -27,7 +27,7 @@ export function useTerminalFont(): TerminalFont {
   useEffect(() => {
     if (isLoaded) return
     let isCurrent = true
-    // One that can't be loaded gives way to the next in line.
+    // If the font can't be loaded, the browser takes the next one of the family list.
     void document.fonts
       .load(text)
       .catch(() => {})

@@ -38,7 +38,7 @@ export function createTerminalWidget(font: TerminalFont): TerminalWidget {
     allowProposedApi: true,
     scrollback: scrollbackLines,
     cursorBlink: true,
-    // Programs choose their colours for other backgrounds than a person's own.
+    // Programs choose their colours without knowing the background, so the widget raises the contrast.
     minimumContrastRatio: 4.5,
     rightClickSelectsWord: isMacPlatform(),
     fontFamily: font.family,
@@ -53,7 +53,8 @@ export function createTerminalWidget(font: TerminalFont): TerminalWidget {
   })
   const fit = new FitAddon()
   terminal.loadAddon(fit)
-  // Widths have to agree with those of the back end, or the cursor drifts apart from a text that is shown again.
+  // The back end measures characters the same way. Otherwise the cursor would stand beside the text that is shown
+  // again.
   terminal.loadAddon(new UnicodeGraphemesAddon())
   terminal.unicode.activeVersion = '15-graphemes'
 
@@ -81,14 +82,16 @@ export function createTerminalWidget(font: TerminalFont): TerminalWidget {
       }
       terminal.write('', () => {
         release()
-        // Whoever reads further up stays there. The widget sees to that itself, except when it is cleared.
+        // A reader further up stays there. The widget sees to that itself, except when the output begins by clearing
+        // it.
         if (fromEnd > 0 && data.startsWith('\x1bc'))
           terminal.scrollToLine(Math.max(0, terminal.buffer.active.baseY - fromEnd))
         parsed()
       })
     },
     showSize({ cols, rows }) {
-      // What was written before was drawn for the old size, and the widget reads it later.
+      // The size changes after the text that was written before, which was meant for the old one and is still being
+      // read.
       terminal.write('', () => {
         if (terminal.cols !== cols || terminal.rows !== rows) terminal.resize(cols, rows)
       })

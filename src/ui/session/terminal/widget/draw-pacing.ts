@@ -37,7 +37,7 @@ export function createDrawPacing(terminal: Terminal): DrawPacing {
       timer ??= setTimeout(drawAll, restsUntil - now)
       return false
     }
-    // The browser stands still only after the widget has drawn, and comes to its next task when that is over.
+    // The browser draws after this call and is blocked meanwhile, so the next task tells how long that took.
     setTimeout(() => {
       const tookMs = performance.now() - now
       restsUntil = tookMs > quickDrawMs ? performance.now() + tookMs * restFactor : 0

@@ -102,7 +102,7 @@ export function attachTerminalKeyHandler(terminal: Terminal, options: TerminalKe
       return false
     }
     if (options.tabLeavesTerminal && key === 'Tab' && !ctrlKey && !altKey && !metaKey) return false
-    // Cmd+A stays with the widget: the page's own would select nothing but its hidden field.
+    // Cmd+A stays with the widget: the browser would select nothing but the widget's hidden field.
     if (isMac && metaKey && !ctrlKey && !altKey && /^[cvx]$/i.test(key)) return false
 
     if (onlyCtrl && code === 'KeyV' && (isWindows || options.windowsShell)) return false
@@ -152,7 +152,8 @@ export function attachTerminalKeyHandler(terminal: Terminal, options: TerminalKe
   terminal.attachCustomKeyEventHandler(handle)
   const listening = new AbortController()
   const { signal } = listening
-  // Where one key copies and stops programs, it would only copy again for as long as something is selected.
+  // On Windows, Ctrl+C copies while something is selected. The selection is cleared, so that the next press stops the
+  // program.
   if (isWindows) terminal.element?.addEventListener('copy', () => terminal.clearSelection(), { signal })
   return {
     dispose() {

@@ -11,7 +11,7 @@ export function selectWithOption(terminal: Terminal): { dispose(): void } {
   const choose = () => {
     const isMouseTaken = terminal.modes.mouseTrackingMode !== 'none'
     terminal.options.macOptionClickForcesSelection = isMouseTaken
-    // Each click would type arrow keys, with which a shell inside of tmux looks for earlier commands.
+    // Without this, a click would type arrow keys, with which a shell inside of tmux looks for earlier commands.
     terminal.options.altClickMovesCursor = !isMouseTaken
   }
   terminal.element?.addEventListener('mousedown', choose, { capture: true, signal })

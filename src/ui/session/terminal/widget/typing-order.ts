@@ -29,7 +29,7 @@ export function createTypingOrder(send: (text: string) => void): TypingOrder {
   function advance(): void {
     while (waiting[0]?.fill) {
       const [next, ...later] = waiting
-      // The widget hands over a pasted text as it does a typed one, and nothing may stop that.
+      // `fill` hands its text to the widget as typing does. With `waiting` empty, that text isn't held back.
       waiting = []
       next!.fill!()
       waiting = later

@@ -111,7 +111,7 @@ export function useFind({ entries, folder, readSight }: FindOptions) {
     close: useCallback(() => setState((state) => ({ ...closed, query: state.query, openings: state.openings })), []),
     setQuery: (next: string) => {
       const rows = readSight()
-      // Whoever writes on stays at the match that they see, though others stand above it.
+      // While the person types on, the match that they see stays selected, though others may stand above it.
       const seen = rows.filter((rowId) => rowId === current?.itemId)
       setState((state) => ({
         ...state,

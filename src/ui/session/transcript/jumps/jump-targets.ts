@@ -100,7 +100,7 @@ export function useChatJumpTargets(
   const wanted = useWantedRow(sessionId)
   const start = useMemo(() => {
     const seq = wanted?.anchorSeq ?? null
-    // The rows of another stretch of the history may still be on the page.
+    // The rows on the page may still be those of another part of the history.
     const isThere = seq === null || (seq > baseSeq && (!anchored || seq <= anchored.state.lastSeq))
     return isThere && (seq === null || findRowOfUpdate(entries, seq) !== undefined) ? wanted : null
   }, [wanted, entries, anchored, baseSeq])
@@ -129,7 +129,7 @@ export function useChatJumpTargets(
     if (epoch === null) return
     const before = liveBase.current
     liveBase.current = isLive ? baseSeq : Infinity
-    // Of a conversation that was long out of sight, only the latest page is read again.
+    // After a long time out of sight, only the latest page is read again, and the place of reading may lie before it.
     if (isLive && (before === null || baseSeq > before)) void readOn()
   }, [epoch, baseSeq, isLive])
   return { start, onStartApplied, openAt, isReturning: returning !== null && isLive }

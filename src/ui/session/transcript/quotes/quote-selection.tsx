@@ -19,7 +19,7 @@ export function QuoteSelection({ root }: { root: RefObject<HTMLElement | null> }
     const controller = new AbortController()
     const { signal } = controller
     const read = () => {
-      // While the selection still grows, nothing stands in its way. The button itself takes no selection.
+      // The button waits until the selection is complete. Pressing it must not read the selection anew.
       if (isPressing || document.activeElement === button.current || !root.current) return
       setPassage(readSelectedPassage(root.current, document.getSelection()))
     }

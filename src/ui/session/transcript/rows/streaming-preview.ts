@@ -16,7 +16,7 @@ export function createPreviewStore(): PreviewStore {
       const preview = paced.get()
       return preview?.id === entryId ? preview : null
     },
-    // The end of a reply, and the beginning of another one, never wait.
+    // Only further text of the same reply is paced: its beginning and its end are shown at once.
     set: (preview) => paced.set(preview, { atOnce: preview?.id !== paced.get()?.id }),
     subscribe: paced.subscribe,
   }

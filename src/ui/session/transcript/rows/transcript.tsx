@@ -173,7 +173,7 @@ export function Transcript({
                 <div className={styles.transcript}>
                   <OpenStateScope {...targets} store={openStates}>
                     <TranscriptList
-                      // The first rows are another list: one without any knows no place to open at.
+                      // The list gets a new key with its first rows, because an empty one can't open at a place.
                       key={entries.length === 0 ? 'empty' : listKey}
                       {...list}
                       entries={entries}

@@ -154,7 +154,7 @@ function bodySegment(call: ToolCallEntry, title: string, folder: string | undefi
   const all = diffs.flatMap(({ path, oldText, newText }) => [path, oldText ?? '', newText ?? ''])
   return {
     ...segment(id, join([...all, notice, failure])),
-    // Comparing thousands of files takes seconds, and most of them don't hold the word.
+    // Called only when the quick text holds the word: comparing thousands of files takes seconds.
     exact: () => foldText(join([...exact(), isAlone ? '' : notice, failure])),
   }
 }

@@ -66,6 +66,6 @@ function findActive(row: Element, ranges: readonly StaticRange[], { openId, occu
   if (occurrence < 0) return -1
   const segment = row.querySelector(`[data-chat-search-segment="${CSS.escape(openId)}"]`) ?? row
   const inside = ranges.flatMap(({ startContainer }, index) => (segment.contains(startContainer) ? [index] : []))
-  // What is drawn may hold fewer matches than what was written, such as in a formula.
+  // The drawn row may hold fewer matches than its text, such as in a formula.
   return inside[occurrence] ?? inside.at(-1) ?? -1
 }

@@ -107,7 +107,7 @@ export function useTranscriptFileWindow(sessionId: string): OpenTranscriptFile |
   const queryClient = useQueryClient()
   const { agent } = useBackendClient()
   const queryKey = queryKeys.transcriptFileWindows(sessionId)
-  // Whoever comes back finds the part that they read.
+  // Never removed from the cache, so that a person who comes back finds the part that they read.
   const { data: state } = useQuery<TranscriptFileWindowState | null>({ queryKey, queryFn: skipToken, gcTime: Infinity })
 
   return useMemo(() => {

@@ -37,9 +37,9 @@ export const sessionStreams: SessionStreams = {
   readAfterResume: (queryClient, _client, sessionId) =>
     queryClient.refetchQueries({ queryKey: queryKeys.sessionStream(sessionId), exact: true }, { cancelRefetch: false }),
   questionResolved(queryClient, sessionId, { requestId, outcome, answers }) {
-    // A question that nobody waits for any more can still be answered with a prompt.
+    // The form of an abandoned question stays open, because its answer can still be sent as a prompt.
     if (outcome === 'abandoned' || isAnswerOnItsWay(queryClient, requestId)) return
-    // Words of another window may be what that one has just declined to send.
+    // Only the window in which the words were typed takes them over: it may just have declined to send them.
     if (storedDrafts.isOfThisWindow(requestId)) moveWordsToComposer(sessionId, requestId, answers)
   },
 }

@@ -54,7 +54,7 @@ export function keepEntriesWithReferencedToolCalls(entries: Rows, cutoff: number
   if (kept.size === entries.length) return entries
   const calls = new Map<string, ToolCallEntry>()
   for (const entry of entries) if (entry.type === 'tool_call') calls.set(entry.toolCallId, entry)
-  // Grows while it is walked: a call that is kept may refer to another one.
+  // The set grows while the loop runs, since a kept call may refer to another one.
   for (const entry of kept) {
     for (const id of referencedToolCalls(entry)) {
       const call = id === undefined ? undefined : calls.get(id)

@@ -81,7 +81,7 @@ export function startSessionStreamSubscriptions(
     else if (type === 'removed') classify(query, true)
   })
   const unfollowCursors = channel.onCursor(({ sessionId }) => {
-    // Frames may be missing, also the last ones: nothing that comes later would show it.
+    // Frames may be missing, and if they were the last ones, no later frame would show the gap.
     if (receiving.has(sessionId)) requestSessionStreamRefetch(queryClient, sessionId)
   })
 

@@ -33,7 +33,7 @@ export function useEarlierPages(pages: EarlierPagesSource) {
       while ((await pages.loadPage()) === 'loaded' && all);
     },
   })
-  // Whoever loads shows `error`; nobody has to catch it.
+  // Callers show `error`, so the promise never fails.
   const load = useCallback((all: boolean) => mutateAsync({ all }).catch(() => {}), [mutateAsync])
   return {
     loadEarlier: useCallback(() => load(false), [load]),

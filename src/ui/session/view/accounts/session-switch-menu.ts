@@ -38,7 +38,7 @@ export function useSessionSwitchMenu(session: SessionRecord, options: SessionSwi
     else openDraft?.(session, target)
   }
   return {
-    // The docked assistant lives in a chat.
+    // The docked assistant (scope `panel`) runs only as a chat.
     agents: session.scope === 'panel' ? agents.filter(({ terminal }) => offersChat(terminal)) : agents,
     accounts,
     orderOf,

@@ -104,7 +104,7 @@ export const useContinueSessionAs = ({ onBusy }: { onBusy?: OnBusy<ContinueAsVar
       },
       handlesFailure(error, variables) {
         const isBusy = isFailure(error, 'busy')
-        // A busy agent has lost nothing: its terminal shows what it did before.
+        // A busy agent was not stopped, so its terminal is shown again without a failure.
         endReplacement(variables.sessionId, { failure: isBusy ? undefined : error })
         if (isBusy && !variables.stopLiveWork && onBusy?.(variables, busyWorkOf(error))) return true
         const message = continueAsFailureText(error)

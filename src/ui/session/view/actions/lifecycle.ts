@@ -84,7 +84,7 @@ export function useRestartSession() {
         await agent.restartSession(sessionId, { ...options, unlessAtWork: true })
       } catch (error) {
         if (!isFailure(error, 'busy')) throw error
-        // Until the person has decided, its terminal shows what is at stake.
+        // The terminal is shown again while the person decides, since it shows what would be lost.
         endReplacement(sessionId, { failure: undefined })
         if (!(await confirmStopAgents({ kind: 'restart', work: busyWorkOf(error) }))) throw error
         beginReplacement(queryClient, sessionId, 'restarting')

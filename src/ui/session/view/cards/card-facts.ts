@@ -167,7 +167,7 @@ export function sessionCardActions(facts: SessionCardFacts): SessionCardAction[]
   if (facts.offersResumeAnyway) return [resumeAnyway, { id: 'recover', variant: 'quiet' }]
 
   const recover: SessionCardAction = { id: 'recover', variant: 'primary' }
-  // Somebody may have signed in elsewhere meanwhile.
+  // Resuming stays on offer beside the sign-in, since the person may have signed in elsewhere.
   const keepsVerb = recoveryAction === 'sign-in' && (verb === 'resume' || verb === 'restart')
   const startsNew = verb === 'start-new' && !facts.resumesReclaimedHome
   return keepsVerb || startsNew ? [recover, { id: verb, variant: 'quiet' }] : [recover]

@@ -44,9 +44,9 @@ export function sessionCardFacts(
   const place = isLost ? undefined : missingPlace
   const restoresArchivedHome = taskArchived && place !== undefined
   const resumesReclaimedHome = place?.autoRestore === true
-  // What the person has removed themselves comes back only when they say so.
+  // A folder that the person has removed themselves is made again only when they say so.
   const lacksFolder = place !== undefined && !restoresArchivedHome && !resumesReclaimedHome
-  // A restart looks at the earlier process again. Where nothing is ever found, only the person can tell that it has ended.
+  // A restart looks for the earlier process again. If none is ever found, only the person can tell that it has ended.
   const isEndUnknown = !lacksFolder && lastError?.code === 'orbiter_identity_unknown'
   const recoveryOf = (): SessionRecovery => {
     if (lacksFolder) return 'remake-folder'

@@ -105,7 +105,7 @@ function ChatView({
 
   const { draft } = sending
   const isTyping = useDraft(draft, ({ text }) => text.trim() !== '')
-  // While an earlier prompt is written anew, the composer waits behind it.
+  // While an earlier prompt is being edited, the composer is hidden, and words for it wait.
   const [, askForComposer] = useReducer((asked: number) => asked + 1, 0)
   const write = useDeferredComposerWrite<(written: string) => string>(
     sending.edit === null && takesPrompts(session),
@@ -136,7 +136,7 @@ function ChatView({
   const onQuoteClick = useCallback((index: number) => conversation.current?.showQuote(index), [])
   const jumps = useChatJumpTargets(id, { transcript, entries: rows.entries })
   const editOfferOf = useEditOffers(session, queued.length > 0, sending)
-  // The transcript draws what it is given only when that is something else.
+  // Kept, because the transcript draws its status anew whenever it is another element.
   const isWriting = streamingPreview !== null
   const isRead = stream.isSuccess && !stream.isFetching
   const status = useMemo(

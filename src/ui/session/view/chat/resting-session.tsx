@@ -51,7 +51,7 @@ function DormantSession({ session, active, controls, onAuthRecoveryRequired }: R
     onAuthRecoveryRequired && (() => onAuthRecoveryRequired(session)),
     controls.strategySwitch,
   )
-  // Only an agent that comes back can be told how.
+  // The way to run is chosen only for an agent that comes back.
   const comesBack = bar.primary?.id === 'resume' || bar.primary?.id === 'restart'
   const pending = [bar.primary, ...bar.secondary].find((action) => action?.pending)
   const sentence = sentenceOf(t, session, facts)
@@ -142,7 +142,7 @@ function FailureDetails({ session: { adapterId, adapterName, lastError } }: { se
     adapterName === adapterId
       ? t('session.card.hint.agentRemoved', { action: t('taskDetail.action.newSessionFrom') })
       : t('session.card.hint.checkCommand')
-  // Only an agent of the person's own has a command that they wrote.
+  // Advice about the command helps only with an agent that the person has added (`custom:`).
   const hint = adapterId.startsWith('custom:') ? advice : reason
   return (
     <>

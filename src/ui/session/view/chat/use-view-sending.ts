@@ -33,11 +33,11 @@ export function useViewSending(
   const turnActive = isTurnActive(session)
   const send =
     (request: (prompt: PromptRequest) => Promise<unknown>, isNext: boolean) => async (prompt: PromptRequest) => {
-      // Whoever has read further up sees their words, and what comes of them.
+      // A reader further up is led to their own words, and to what comes of them.
       if (isNext) scrollToBottom()
       try {
         const answer = await request(prompt)
-        // Where the end isn't followed, the words came below what was the end before.
+        // Where the end isn't followed, the view still stands above the new words.
         if (isNext && !followsAnswer) scrollToBottom()
         return answer
       } catch (err) {

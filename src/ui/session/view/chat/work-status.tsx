@@ -18,7 +18,7 @@ export function WorkStatus({ session, entries, isWriting }: WorkStatusProps) {
   const t = useTranslation()
   const { adapterName: name, state } = session
   const phase = useLaunchPhase(session, entries, isWriting)
-  // Whoever waits for the person does nothing meanwhile.
+  // An agent that waits for the person isn't working.
   if (state !== 'running' && state !== 'spawning') return null
   const isStarting = state === 'spawning'
   const stillWaiting = phase === 'still-waiting'

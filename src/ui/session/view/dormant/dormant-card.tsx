@@ -52,7 +52,7 @@ export function DormantSessionCard({
   const resting = isAsleep(session) ? Moon : CircleStop
   const Icon = sentence === null ? resting : given
   const announced = pendingLabel ?? (helpInBox ? status : sentence)
-  // Without a sentence, how the session stands describes the buttons.
+  // Without a sentence to read out, the session's status describes the buttons.
   const isStatus = helpInBox || !announced
   return (
     <SessionFooterCard

@@ -121,7 +121,7 @@ function askStep(
     variant: isOver ? 'primary' : 'secondary',
     command: { kind: 'retry' },
   }
-  // Nobody can tell when it resets, so the person may know better.
+  // Without a known time of the reset, the person may know better, and can try again.
   const others = releaseAt == null ? [retry] : []
   const titles = {
     failed: moveNames.to

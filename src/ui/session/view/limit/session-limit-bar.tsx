@@ -64,7 +64,7 @@ function LimitCard({ session, facts, dismissed, onDismiss, onEngaged, onOpenSess
       case 'move': {
         const { option, stopLiveWork } = command
         const how = { resumeWork: true, trigger: 'limit', ...(stopLiveWork && { stopLiveWork }) }
-        // The question whether the agent's work may be stopped outlives the bar.
+        // The bar may be gone by the time the person is asked whether the agent's work may be stopped.
         onEngaged()
         if (option.row) continueAs.request(session, option.row, option.name, how)
         return

@@ -25,7 +25,7 @@ export function sessionLaunchFacts(
 ): LaunchFacts | null {
   const isExpected = session.state === 'spawning' || isTurnActive(session)
   const hasBegun = isWriting || !entries || entries.some(({ type }) => type !== 'user' && type !== 'shared_context')
-  // What is found again after a start of Orvane has begun long ago, also while its conversation is still to be read.
+  // A session that was found again after a start of Orvane has begun long ago, even if its conversation isn't read yet.
   if (!isExpected || hasBegun || isFoundAgain(session)) return null
   const since = Math.max(Date.parse(session.createdAt), session.lastStateChangeAt ?? 0)
   return { since, deadlines: [since + stillWaitingMs, since + gaveUpMs] }

@@ -25,7 +25,7 @@ export function useTurnAnnouncements(session: SessionRecord, active: boolean): v
     last.current = session
     const key = turnEndKey(session)
     if (!key || before?.id !== session.id || key === turnEndKey(before)) return
-    // An agent that has only just started has done nothing yet.
+    // An agent that has only just started comes to rest without having done anything.
     if (isResting(session.state) && !isTurnActive(before)) return
     if (active && !document.hidden) announceText(`${session.adapterName}: ${t(key)}`)
   }, [session, active, t])

@@ -58,7 +58,7 @@ export function SubagentMessages({
     const prompt = text.trim()
     if (prompt === '' || isPending) return
     const message = { sessionId: session.id, toolCallId, name, prompt, promptId: promptIds.idOf(prompt) }
-    // The pane may be gone before the answer comes. The mutation itself tells of a failure.
+    // `mutateAsync` settles also when the pane is gone. The mutation itself tells of a failure.
     void mutateAsync(message).then(
       () => {
         promptIds.forget()

@@ -172,7 +172,8 @@ function drawGroups(
   const known = new Set(groups.map(({ id }) => id))
   for (const group of layout.groups) if (!known.has(group.id)) layout.removeGroup(group)
 
-  // The last one that is made active is the one in which the person works.
+  // The group in which the person works is sorted to the end, because the layout goes by the last tab that is made
+  // active.
   const isActive = ({ id }: TabGroupModel) => id === activeGroupId
   for (const { activeId } of groups.toSorted((a, b) => Number(isActive(a)) - Number(isActive(b)))) {
     const panel = layout.getPanel(activeId ?? '')

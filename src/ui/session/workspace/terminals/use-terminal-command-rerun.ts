@@ -25,7 +25,7 @@ export function useTerminalCommandRerun(onStarted: (terminalId: string) => void)
   const stopping = useStopRepoCommand()
   const { data: activeRuns = [] } = useActiveCommandRuns()
   const isCommandStarting = useIsCommandStarting()
-  // A second click comes before the first one was drawn.
+  // A ref, because a second click may come before the first one is drawn.
   const starting = useRef(new Set<string>())
   const [startingKeys, setStartingKeys] = useState<ReadonlySet<string>>(new Set())
 

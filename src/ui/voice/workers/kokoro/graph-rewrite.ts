@@ -105,7 +105,7 @@ function readAttribute(model: Uint8Array, attribute: Field, textOf: (field: Fiel
     if (field.number === 1) found.name = textOf(field)
     else if (field.number === 3) [found.int] = readVarint(model, field.valueStart)
     else if (field.number === 8) {
-      // A list comes packed into one field, or with a field for each value.
+      // The file holds a list either packed into one field or with a field for each value.
       for (let offset = field.valueStart; offset < field.end;) {
         const [value, next] = readVarint(model, offset)
         found.ints.push(value)

@@ -204,7 +204,7 @@ export function createQwenRecognizer(parts: QwenParts): QwenRecognizer {
           ...options,
           onToken(text) {
             hasEchoed ||= context !== '' && echoesContext(text, context)
-            // What the context begins with may become an echo of it.
+            // Text that begins like the context may turn out to be an echo of it, and isn't shown yet.
             if (hasEchoed || (context !== '' && startsLike(context, text))) options.onHeartbeat(false)
             else options.onToken(text)
           },

@@ -25,7 +25,7 @@ function copyActionOf(entry: MenuEntry): CopyAction | undefined {
   if (entry.type !== 'copy' || entry.shortcut !== 'copy') return undefined
   return () => {
     const text = entry.text()
-    // The clipboard is written while the key is handled, so a text that is still to come is too late.
+    // The clipboard can be written only while the key is handled, which is too early for a text that is still to come.
     return typeof text === 'string' ? text : undefined
   }
 }

@@ -60,7 +60,7 @@ export function WorktreeOperationEntries(props: SeparableProps & OperationCallba
           ...operation,
           onContinue,
           onAbort() {
-            // The menu is gone when the person has decided.
+            // Read now, because the menu is gone when the person has decided.
             const opener = parts.opener?.()
             onAbort(() => opener?.isConnected && opener.focus({ preventScroll: true }))
           },

@@ -64,7 +64,7 @@ export function SessionApprovals({ sessionId, focusNext }: SessionApprovalsProps
   return (
     <FocusTrackingSection
       label={t('approvals.label')}
-      // Whoever is at a request keeps it before them, whatever else is decided meanwhile.
+      // A request that has the focus stays in sight, whatever else is decided meanwhile.
       onFocusWithin={(isWithin) => isWithin && setShownId(request?.id)}
       className={styles.approvals}
     >
@@ -158,7 +158,7 @@ function approvalActions(t: Translator, approval: PendingApproval, decide: Decid
     ...approvalGrantScopes(approval).map((grant): PermissionChoice => ({
       id: `approve:${grant}`,
       label: t(grant === 'session' ? 'approvals.action.approveSession' : 'approvals.action.approveAlways'),
-      // The card tells of one task or session, and this is about all of them.
+      // The card tells of one task or session, but this permission holds for all of them.
       rulePreview: approvalKindName(t, approval.kind),
       decision: 'allow',
       persistence: 'always',

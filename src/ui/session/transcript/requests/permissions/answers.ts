@@ -66,7 +66,7 @@ export function usePermissionActions({ sessionId, requestId, options, toolCall }
       toolCall.kind === 'switch_mode' ? undefined : acpActionLabels(t),
       toolCall,
     ),
-    // The request stays until the transcript says that it was answered.
+    // An answered request stays, and takes no second answer, until the transcript says that it was answered.
     isPending: isPending || outcome === 'answered',
   }
 }

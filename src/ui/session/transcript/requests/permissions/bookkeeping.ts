@@ -50,7 +50,7 @@ export function buildPermissionBookkeeping(entries: readonly TranscriptEntry[]):
       case 'diff':
       case 'artifact':
         if (request.abandoned) continue
-        // Of several at once, an earlier one shows again when the last is answered.
+        // The last open request of a call is shown. When that is answered, an earlier one shows again.
         if (!request.resolved) pending.set(toolCallId, request)
         break
       case 'plan':
@@ -58,7 +58,7 @@ export function buildPermissionBookkeeping(entries: readonly TranscriptEntry[]):
       default:
         continue
     }
-    // An agent may ask again for a call: what it asked last counts.
+    // An agent may ask several times for the same call, and the last answer counts.
     if (isDenied(request)) denied.set(toolCallId, request)
     else denied.delete(toolCallId)
     // The answer to a plan has a row of its own.

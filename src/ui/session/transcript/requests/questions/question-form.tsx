@@ -62,14 +62,14 @@ export function QuestionForm({
   const hintId = useId()
   const controls = use(ScrollControlsContext)
   const form = useRef<HTMLFormElement>(null)
-  // The keyboard follows a person to the next question, and never comes by itself.
+  // The focus moves along to the next question, but the first question doesn't take it by itself.
   const takesFocus = useRef(autoFocus)
   useEffect(() => {
     if (takesFocus.current) form.current?.querySelector<HTMLElement>('fieldset :is(input, textarea)')?.focus()
     takesFocus.current = false
   }, [step])
 
-  // The answer to the question before has left the keyboard in the transcript.
+  // After an earlier answer, the transcript has the focus, so digits that are pressed there choose an option here.
   const pickFromTranscript = useEffectEvent((event: KeyboardEvent) => {
     if (event.target === event.currentTarget && !event.defaultPrevented) pickByNumber(event)
   })
@@ -99,7 +99,7 @@ export function QuestionForm({
     if (isPending) return
     if (!isLast) return isBlocked ? undefined : goTo(step + 1)
     if (missing.length === 0) {
-      // The fields go with the answer; the keyboard goes on in the transcript.
+      // The answered form goes away, so the transcript takes the focus.
       if (form.current?.contains(document.activeElement)) controls?.getScrollNode()?.focus({ preventScroll: true })
       return onSubmit(answersOf(questions, draft))
     }

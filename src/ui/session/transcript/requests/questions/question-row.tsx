@@ -48,7 +48,7 @@ export function QuestionRow({ entry }: RowProps<'elicitation_request'>) {
         questions={questions}
         draftKey={requestId}
         resolution={questionResolutionOf(entry)}
-        // The question stays until the transcript says that it was answered.
+        // An answered question stays, and takes no second answer, until the transcript says that it was answered.
         isPending={isPending || isSuccess}
         showRule={Boolean(message) && !isRepeated}
         onDraftAnswer={(text) => {

@@ -22,7 +22,7 @@ export function useHeldReviewItems(taskId: string, sessionId: string) {
   const { data } = useQuery(reviewItemsQuery(useBackendClient(), taskId))
   const attached = useMemo(() => (data ?? []).filter((item) => isAttachedTo(item, sessionId)), [data, sessionId])
   const [held, setHeld] = useState<Ids>(() => new Set())
-  // What was sent is not attached any more. Attached anew, it shows again.
+  // Comments that were sent are no longer attached. They are forgotten here, so that they show when attached anew.
   const gone = [...held].filter((id) => !attached.some((item) => item.id === id))
   if (gone.length > 0) setHeld(releaseIds(held, gone))
 

@@ -17,7 +17,7 @@ export function InlineCode({ className, children, ...props }: ComponentProps<'co
     </MarkdownCode>
   )
   if (text === undefined || isInsideLink) return code
-  // Of a block, which has a language or a line break at its end, nothing is a name.
+  // Code with a language or a line break at its end is a block, and no name of a file or an object.
   const language = /(?:^|\s)language-(\S+)/.exec(className ?? '')?.[1]
   if (language !== undefined || text.endsWith('\n')) {
     return <RunnableCode code={text.replace(/\n$/, '')} language={language} />

@@ -47,7 +47,7 @@ export function Confirmation({ approval, state, className, ...props }: Confirmat
       <div
         data-slot="confirmation"
         role={state === 'approval-requested' ? 'alert' : undefined}
-        // An alert is else read from its beginning with each change in it.
+        // Otherwise screen readers would read the whole alert again with each change in it.
         aria-atomic={false}
         {...props}
         className={mergeClassNames(styles.card, state !== 'approval-requested' && styles.past, className)}

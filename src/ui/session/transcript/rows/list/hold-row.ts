@@ -37,7 +37,7 @@ export function holdRowThroughChanges(view: ScrollView, row: RowPosition, onEnd:
   let frame: number | undefined
 
   const followReader = () => {
-    // Once the list has its new rows, it scrolls by itself, and the offset is no longer the reader's.
+    // With new rows, the list scrolls by itself, and the offset no longer tells what the reader wants.
     if (findIndex() === index) viewOffset = viewOffsetOf(view, rowId)
   }
   const stopListening = onUserInterrupt(element, () => {

@@ -122,7 +122,7 @@ function holdRow(view: ScrollView, rowId: string): () => void {
     const position = listPosition(view, rowId)
     if (position === undefined || element.scrollTop <= 0) return
     const place = { rowTop: rowTop(element, rowId), rowPosition: position, viewOffset, scrollTop: element.scrollTop }
-    // The list has mostly moved along with the row already; adding what the row moved would count that twice.
+    // In most cases, the list has moved along with the row already, and adding the row's move would count it twice.
     element.scrollTop = anchorScrollTop(place) ?? element.scrollTop
   }
   const stopFollowing = list.getState().listenToPosition(rowId, () => {

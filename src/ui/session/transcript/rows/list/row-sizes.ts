@@ -72,7 +72,7 @@ export function lockUntilLoaded(row: HTMLElement, readBlockSize: () => number | 
   }
   listen('load', releaseWhenLoaded)
   listen('error', releaseWhenLoaded)
-  // Whoever closes something in the row wants to see it shrink.
+  // A click may close something in the row, which then has to shrink.
   listen('click', release)
   return release
 }

@@ -103,7 +103,7 @@ function MountedList({
     const rise = target?.takeRise() ?? 0
     if (position === 'end') return scroller.restore(position)
     const { rowId, viewOffset } = position
-    // A banner that has come leaves the first row in sight.
+    // A banner that has appeared above must not push the first row out of sight.
     scroller.restore({ rowId, viewOffset: Math.max(viewOffset + rise, Math.min(viewOffset, 0)) })
     // oxlint-disable-next-line react/exhaustive-deps -- it is read once, when there is another place to come back to
   }, [scroller, place.key])
@@ -115,7 +115,8 @@ function MountedList({
   useLayoutEffect(() => scroller?.itemsChanged(), [scroller, entries])
   useEffect(() => (scroller ? watchForStaleRows(scroller.getScrollNode()) : undefined), [scroller])
 
-  // As long as this function lives, the library keeps the heights of its rows, and with them the whole list.
+  // Made anew for each list: as long as this function lives, the library keeps the heights of the rows, and with them
+  // the whole list.
   const idOf = useCallback(({ id }: ListEntry) => id, [])
   const knownHeight = useCallback((rowId: string) => list.current?.getState().sizes.get(rowId), [])
   const renderRow = useCallback(

@@ -81,7 +81,7 @@ export function createTranscriptScroller(
     if (!isRestoring && !hasLeft && state.data.length > 0) remember(next.isAtEnd)
   }
   const remember = (isAtEnd: boolean) => {
-    // Where nothing is followed, the end is a row like the others: what comes next is read from there on.
+    // Where the end isn't followed, it is a place like any other, from which the person reads on.
     if (isAtEnd && followMode) return place().write('end')
     const row = findFirstVisibleRow(view)
     if (!row) return
@@ -93,7 +93,7 @@ export function createTranscriptScroller(
     frame ??= requestAnimationFrame(report)
   }
 
-  // The keyboard has moved the view, but the list hears of it later: rows that change until then would move it back.
+  // A focus by keyboard moves the view before the list hears of it, and rows that change until then would move it back.
   const holdFocusedPlace = () => void list.anchorVisibleContent()
   element.addEventListener('focusin', holdFocusedPlace)
   element.addEventListener('scroll', schedule, { passive: true })
@@ -148,7 +148,7 @@ export function createTranscriptScroller(
       controller.userIntent()
       const current = holdRowThroughChanges(view, row, () => {
         if (hold === current) hold = null
-        // Whoever was at the end all the while goes on following it.
+        // A reader who is still at the end goes on following it.
         controller.scrollEnded(distanceToEnd(element), false)
       })
       hold = current
@@ -158,7 +158,7 @@ export function createTranscriptScroller(
     scrollToIndex(index, viewOffset = 0) {
       const row = (list.getState().data as readonly { id: string }[])[index]
       if (!row) return
-      // Whoever wants to see another row no longer reads the one that was held.
+      // The reader leaves the row that was held.
       hold?.cancel()
       restore({ rowId: row.id, viewOffset })
     },

@@ -23,7 +23,7 @@ export function AccountMoveNotice({ move, movedAt, sessionId }: AccountMoveNotic
   const t = useTranslation()
   const time = messageTimeText(t, movedAt, useNow())
   const agent = useSessionFacts(sessionId, ({ adapterId, adapterName }) => ({ id: adapterId, name: adapterName }))
-  // Whoever lists the accounts reads them.
+  // The list of accounts is read elsewhere; this row only follows the cache.
   const { data: accounts = [] } = useQuery<AgentAccount[]>({ queryKey: queryKeys.claudeAccounts(), enabled: false })
   const names =
     agent &&

@@ -29,7 +29,7 @@ interface AssistantMessageRowProps extends MessageFooterProps {
 }
 
 export function AssistantMessageRow({ message, ...footer }: AssistantMessageRowProps) {
-  // The agent's own reply is paced by its preview. A subagent's grows in its row.
+  // The agent's own reply is paced by its preview. The text of a subagent has none, and is paced here.
   const pacedContent = usePacedValue(message.parentToolCallId === undefined ? undefined : message.content)
   const content = useStreamingPreview(message.id)?.content ?? pacedContent ?? message.content
   const blocks = useMemo(() => mergeAssistantContent(content), [content])

@@ -26,7 +26,7 @@ export interface MessageFooterProps {
 export function MessageFooter(props: MessageFooterProps) {
   const { onReply } = useTranscriptScope()
   const { copyable, message } = props
-  // What the agent says between its steps is no reply, and what it is still writing isn't one yet.
+  // Text between an agent's steps is no reply, and text that is still being written isn't one yet.
   const isReply = message.type === 'assistant' && copyable
   return <MessageActionsFooter {...props} reply={isReply ? onReply : undefined} />
 }

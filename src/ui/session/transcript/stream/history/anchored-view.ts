@@ -39,7 +39,7 @@ const writeView = ({ queryClient, sessionId }: HistoryReader, view: AnchoredTran
 /** Leaves the older history, so that the live transcript is shown again. */
 export function dropAnchoredView({ queryClient, sessionId }: Pick<HistoryReader, 'queryClient' | 'sessionId'>): void {
   const queryKey = queryKeys.sessionStreamAnchored(sessionId)
-  // Whoever shows the view has to hear of it, which a removal alone doesn't tell them.
+  // Views hear of a changed value, but not of a removed one.
   if (queryClient.getQueryData(queryKey)) queryClient.setQueryData(queryKey, null)
 }
 
@@ -109,10 +109,10 @@ export async function openSessionHistoryAgain(
     state: buildStreamFromRows(sessionId, window),
     anchorSeq: seq,
     later: { afterSeq: endOf(window) },
-    // Nobody has asked for a stored row, and those have no negative ids.
+    // A negative id belongs to no stored row, and says that nobody asked for one.
     anchorRowId: -seq,
   }
-  // The row is the last of these. Without what follows it, it could not stand where it was read.
+  // The wanted row is the last one of this page. Without later rows, the list couldn't scroll it to where it was read.
   const next = await readLater(reader, view).catch(() => null)
   if (!isCurrent()) return 'stale'
   const whole = next ? viewWith(reader, view, next) : view
@@ -162,7 +162,7 @@ export async function mergeWindowIntoLiveStream(
 
   const live = cachedStream(reader)
   if (live?.epoch !== window.epoch) {
-    // Nothing of this log is live, so a window that reaches its end can be.
+    // The live transcript belongs to another log, so a page that reaches the end of this one can take its place.
     return (
       page !== undefined && !page.later && write(withTranscriptStatus(buildStreamFromRows(sessionId, window), page))
     )

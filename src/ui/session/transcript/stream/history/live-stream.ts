@@ -46,7 +46,7 @@ export const sessionStreamQuery = (reader: HistoryReader) =>
   queryOptions({
     queryKey: queryKeys.sessionStream(reader.sessionId),
     queryFn: () => fetchSessionStream(reader),
-    // Frames keep it true, and whoever misses some says so.
+    // Frames keep the stream current, and a page that misses some reads it again.
     staleTime: Infinity,
   })
 
@@ -73,7 +73,7 @@ export async function fetchSessionStream(reader: HistoryReader): Promise<Session
       if (folded.wipedLog) {
         read.buffer = []
         if (!read.isDoubted) {
-          // A frame may come before its update is stored. What was dropped here is read again in a moment.
+          // A frame may come before its update is stored. The frames that were dropped here are read again in a moment.
           read.isDoubted = true
           readAgainSoon(reader)
           known = folded.state
@@ -141,7 +141,7 @@ export function requestSessionStreamRefetch(
   const queryKey = queryKeys.sessionStream(sessionId)
   const readAgain = () => void queryClient.invalidateQueries({ queryKey, exact: true }, { cancelRefetch: false })
   const query = queryClient.getQueryCache().find({ queryKey })
-  // A read that is under way may have missed what this one is for.
+  // A read that is under way may have missed the reason for this one, so another one follows.
   if (query?.state.fetchStatus === 'fetching' && query.promise) query.promise.then(readAgain, readAgain)
   else readAgain()
 }

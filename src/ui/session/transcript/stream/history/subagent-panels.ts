@@ -112,7 +112,7 @@ async function readAgain(queryClient: QueryClient, hash: string, queryKey: Query
   await queryClient.invalidateQueries({ queryKey, exact: true }, { cancelRefetch: false })
   const kept = keptFrames.get(hash) ?? []
   keptFrames.delete(hash)
-  // What still doesn't fit is reached by the read that the next frame asks for.
+  // A frame that still doesn't fit is reached by the read that the next frame asks for.
   for (const each of kept) {
     const panel = queryClient.getQueryData<SubagentPanelData>(queryKey)
     if (panel?.served) takeIn(queryClient, queryKey, panel, each)

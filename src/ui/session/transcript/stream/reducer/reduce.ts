@@ -59,7 +59,7 @@ function fold(edit: StreamEdit): void {
   try {
     applySessionUpdate(edit, edit.record.update)
   } catch (err) {
-    // An agent may send anything. What it got wrong is missing, and the rest of the session is there.
+    // Agents may send anything. An update that fails is left out, and the rest of the session is shown.
     const { sessionId, seq } = edit.record
     pageLog('transcript', 'an update could not be shown', { sessionId, seq, err }, 'warn')
   }

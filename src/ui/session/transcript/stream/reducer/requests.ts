@@ -23,7 +23,7 @@ export function applyPermissionRequest(edit: StreamEdit, update: PermissionReque
     resolved: false,
     ...(parentToolCallId && { parentToolCallId }),
   })
-  // Some agents have their plans approved as they have a tool allowed.
+  // Some agents ask for the approval of a plan as they ask for a tool.
   const { toolCallId: sourceId } = toolCall
   if (edit.state.planToolCallIds.has(sourceId)) edit.set({ pendingPlanReview: { sourceId, requestId } })
 }

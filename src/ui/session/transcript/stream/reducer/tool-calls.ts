@@ -10,7 +10,7 @@ import { toolCallFields, type ToolCallFields } from './tool-call-facts.ts'
 /** Applies an update of a tool call. The first one adds a row, and later ones change it. */
 export function applyToolCall(edit: StreamEdit, update: ToolCallUpdate, before: ToolCallEntry | undefined): void {
   const asked = before ? undefined : findAskedCall(edit, update)
-  // It began in a part of the history that is not loaded, and this alone doesn't say what it is.
+  // The call began in a part of the history that isn't loaded, and an update without a title doesn't say what it is.
   if (!before && !asked && edit.state.baseSeq && !isUsableTitle(update.title ?? undefined)) return
   const subagent = codexSubagentPatch(edit.state, update, before)
   if (subagent) edit.set({ codexSubagentThreads: subagent.codexThreads })

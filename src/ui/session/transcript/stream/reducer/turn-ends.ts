@@ -42,7 +42,7 @@ function endOf(update: TurnEnd): { outcome: TurnOutcome; exemptions: SettleOptio
       if (update.scope === 'process') return { outcome: update.outcome, exemptions: {} }
       return { outcome: update.outcome, exemptions: update.outcome === 'completed' ? completed : cutOff }
     case 'error':
-      // No end of the process is told after it, so nothing that ran there may stay open.
+      // After an error, no end of the process is reported, so nothing that ran there may stay open.
       return { outcome: 'failed', exemptions: {} }
   }
 }

@@ -24,7 +24,7 @@ export function turnRetryState(session: SessionRecord, now: number, isRetryOn: b
     const { reason, tries, at } = turnRetryEnded
     const family = turnRetryFailureFamily(turnRetryEnded.failure, lastError)
     if (reason === 'exhausted') return { kind: reason, tries, at: Date.parse(at) || now, family }
-    // The last try failed for a reason that stays, and a card of its own tells that.
+    // The last try failed for a lasting reason, which has a card of its own.
     if (reason === 'stopped' && lastError && !isRetryableFailure(lastError)) return null
     return reason === 'stopped' || reason === 'restart' ? { kind: reason, family } : null
   }
@@ -52,7 +52,7 @@ export function turnRetryBodyLines(t: Translator, state: TurnRetryState, agentNa
     case 'waiting':
     case 'sending': {
       const { attempt, max } = state
-      // The whole sentence tells the person to send their message again.
+      // Only the reason is told: the whole sentence would ask the person to send their message again.
       return [failureText(t, family, 'reason', agentName), t('session.turnRetry.attempt', { attempt, max })]
     }
     case 'exhausted': {

@@ -100,7 +100,7 @@ export async function openFileOutside(
   try {
     await apps.openFileWithDefaultApp(path)
   } catch (err) {
-    // Only the computer that has the file knows a program without an ending.
+    // The back end refuses to open a program, and only there a program without an ending is known as one.
     if (!(err instanceof CodedError) || err.code !== 'file_refused') throw err
     await apps.revealInFileManager?.(path)
   }
