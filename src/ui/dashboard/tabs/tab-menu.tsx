@@ -22,54 +22,59 @@ import { SearchableSubContent } from '#ui/components/menus/searchable-sub-conten
 import type { TabActions } from './use-dashboard-tabs.ts'
 import { iconNameOfTab, readViewIcon, tabIcons, viewIcons, type ViewIcon } from './view-icons.ts'
 
-interface TabMenuProps {
+/** What can be done with a tab. */
+export interface TabMenuActions {
   tab: DashboardView
-  tabs: readonly DashboardView[]
-  actions: TabActions
+  canMoveLeft: boolean
+  canMoveRight: boolean
+  canDelete: boolean
   onRename: () => void
+  /** Null: the one that says how the tab shows its tasks. */
+  onChangeIcon: (icon: ViewIcon | null) => void
+  onDuplicate: () => void
+  onMove: (direction: -1 | 1) => void
   onDelete: () => void
 }
 
-export function TabMenu({ tab, tabs, actions, onRename, onDelete }: TabMenuProps) {
-  const t = useTranslation()
+type TabCommands = Pick<TabActions, 'setIcon' | 'duplicate' | 'move'> & { requestDelete: (tab: DashboardView) => void }
+
+export function dashboardTabMenuActions(
+  tab: DashboardView,
+  tabs: readonly DashboardView[],
+  commands: TabCommands,
+  onRename: () => void,
+): TabMenuActions {
   const index = tabs.indexOf(tab)
-  const [showsCounts, setShowsCounts] = useChoiceSetting('dashboard.tabCounts', [true, false], true)
-  const [placement, setPlacement] = useChoiceSetting('dashboard.tabPlacement', tabPlacements, 'row')
-  const [size, setSize] = useChoiceSetting('dashboard.railSize', railSizes, 'large')
+  return {
+    tab,
+    canMoveLeft: index > 0,
+    canMoveRight: index < tabs.length - 1,
+    canDelete: tabs.length > 1,
+    onRename,
+    onChangeIcon: (icon) => commands.setIcon(tab, icon),
+    onDuplicate: () => commands.duplicate(tab),
+    onMove: (direction) => commands.move(tab, direction),
+    onDelete: () => commands.requestDelete(tab),
+  }
+}
+
+export function TabMenu(actions: TabMenuActions) {
+  const { tab, canMoveLeft, canMoveRight, canDelete, onRename, onChangeIcon, onDuplicate, onMove, onDelete } = actions
+  const t = useTranslation()
   return (
     <ContextMenuContent>
       <ContextMenuItem handsOffFocus onSelect={onRename}>
         {t('dashboard.tabs.rename')}
       </ContextMenuItem>
-      <ViewIconSubmenu tab={tab} onChange={(icon) => actions.setIcon(tab, icon)} />
-      <ContextMenuItem onSelect={() => actions.duplicate(tab)}>{t('dashboard.tabs.duplicate')}</ContextMenuItem>
-      {index > 0 && (
-        <ContextMenuItem onSelect={() => actions.move(tab, -1)}>{t('dashboard.tabs.moveLeft')}</ContextMenuItem>
-      )}
-      {index < tabs.length - 1 && (
-        <ContextMenuItem onSelect={() => actions.move(tab, 1)}>{t('dashboard.tabs.moveRight')}</ContextMenuItem>
-      )}
+      <ViewIconSubmenu tab={tab} onChange={onChangeIcon} />
+      <ContextMenuItem onSelect={onDuplicate}>{t('dashboard.tabs.duplicate')}</ContextMenuItem>
+      {canMoveLeft && <ContextMenuItem onSelect={() => onMove(-1)}>{t('dashboard.tabs.moveLeft')}</ContextMenuItem>}
+      {canMoveRight && <ContextMenuItem onSelect={() => onMove(1)}>{t('dashboard.tabs.moveRight')}</ContextMenuItem>}
       <ContextMenuSeparator />
-      <ContextMenuCheckboxItem checked={showsCounts} onCheckedChange={setShowsCounts}>
-        {t('dashboard.tabs.showCounts')}
-      </ContextMenuCheckboxItem>
-      <ChoiceSubmenu
-        icon={PanelLeft}
-        label={t('dashboard.tabs.position')}
-        value={placement}
-        options={tabPlacements.map((value) => ({ value, name: t(`settings.dashboardTabs.placement.${value}`) }))}
-        onChange={setPlacement}
-      />
-      {placement === 'side' && (
-        <ChoiceSubmenu
-          icon={Scaling}
-          label={t('dashboard.tabs.size')}
-          value={size}
-          options={railSizes.map((value) => ({ value, name: t(`settings.dashboardTabs.railSize.${value}`) }))}
-          onChange={setSize}
-        />
-      )}
-      {tabs.length > 1 && (
+      <ShowTabCountsItem />
+      <TabPositionSubmenu />
+      <TabSizeSubmenu />
+      {canDelete && (
         <>
           <ContextMenuSeparator />
           <ContextMenuItem variant="destructive" handsOffFocus onSelect={onDelete}>
@@ -78,6 +83,49 @@ export function TabMenu({ tab, tabs, actions, onRename, onDelete }: TabMenuProps
         </>
       )}
     </ContextMenuContent>
+  )
+}
+
+function ShowTabCountsItem() {
+  const t = useTranslation()
+  const [showsCounts, setShowsCounts] = useChoiceSetting('dashboard.tabCounts', [true, false], true)
+  return (
+    <ContextMenuCheckboxItem checked={showsCounts} onCheckedChange={setShowsCounts}>
+      {t('dashboard.tabs.showCounts')}
+    </ContextMenuCheckboxItem>
+  )
+}
+
+const useTabPlacement = () => useChoiceSetting('dashboard.tabPlacement', tabPlacements, 'row')
+
+function TabPositionSubmenu() {
+  const t = useTranslation()
+  const [placement, setPlacement] = useTabPlacement()
+  return (
+    <ChoiceSubmenu
+      icon={PanelLeft}
+      label={t('dashboard.tabs.position')}
+      value={placement}
+      options={tabPlacements.map((value) => ({ value, name: t(`settings.dashboardTabs.placement.${value}`) }))}
+      onChange={setPlacement}
+    />
+  )
+}
+
+/** Only tabs at the side have a size. */
+function TabSizeSubmenu() {
+  const t = useTranslation()
+  const [placement] = useTabPlacement()
+  const [size, setSize] = useChoiceSetting('dashboard.railSize', railSizes, 'large')
+  if (placement !== 'side') return null
+  return (
+    <ChoiceSubmenu
+      icon={Scaling}
+      label={t('dashboard.tabs.size')}
+      value={size}
+      options={railSizes.map((value) => ({ value, name: t(`settings.dashboardTabs.railSize.${value}`) }))}
+      onChange={setSize}
+    />
   )
 }
 
@@ -124,8 +172,7 @@ function ChoiceSubmenu<Value extends string>({
 
 interface ViewIconSubmenuProps {
   tab: DashboardView
-  /** Null: the one that says how the tab shows its tasks. */
-  onChange: (icon: ViewIcon | null) => void
+  onChange: TabMenuActions['onChangeIcon']
 }
 
 function ViewIconSubmenu({ tab, onChange }: ViewIconSubmenuProps) {

@@ -18,7 +18,6 @@ import { OptionalTooltip } from '#ui/components/primitives/tooltip/optional-tool
 import { TruncationTooltip } from '#ui/components/primitives/tooltip/truncation-tooltip.tsx'
 import { mergeClassNames } from '#ui/components/primitives/class-names.ts'
 import { isWritingOutside } from '#ui/components/primitives/layers/writing-place.ts'
-import { ConfirmDialog } from '#ui/components/primitives/dialog/confirm-dialog.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useSettingWithLocal } from '#ui/foundation/settings/app-settings.ts'
 import { handleStripKeyDown } from '#ui/shell/frame/tabs/strip-keys.ts'
@@ -35,7 +34,9 @@ import { useDashboardRows } from '#ui/tasks/rows/dashboard-rows.ts'
 import type { LeftOutSource } from '#common/task-query/search-request.ts'
 import { useQueryNames } from '../model/search/use-query-names.ts'
 import { useSearchAnswers } from '../model/search/use-search-answers.ts'
-import { TabMenu } from './tab-menu.tsx'
+import type { DashboardLayout } from '../page/dashboard-search.ts'
+import { DeleteTabDialog } from './delete-tab-dialog.tsx'
+import { dashboardTabMenuActions, TabMenu } from './tab-menu.tsx'
 import { TabStatusBadge, TabStatusGlyph } from './tab-status-badge.tsx'
 import styles from './tabs.module.css'
 import { dashboardTabStatuses, tabSearchRequests, withoutWords } from './tab-statuses.ts'
@@ -78,9 +79,7 @@ const DrawnStrip = memo(function DrawnStrip(props: TabStripProps & { tabs: reado
   const addTab = useRef<HTMLButtonElement>(null)
   /** With the name that its field begins with. */
   const [renamed, setRenamed] = useState<Pick<DashboardView, 'id' | 'name'> | null>(null)
-  const [deleted, setDeleted] = useState<DashboardView | null>(null)
-  /** The neighbour of a tab that was just deleted: there the person goes on. */
-  const neighbourId = useRef<string>(undefined)
+  const [deleting, setDeleting] = useState<DashboardView | null>(null)
   const actions = useTabActions(tabs)
   const selection = useDashboardTabSelection(tabs)
   useDashboardTabCommands({ ...selection, tabs, select: actions.select, actions, zone })
@@ -170,7 +169,7 @@ const DrawnStrip = memo(function DrawnStrip(props: TabStripProps & { tabs: reado
                   onNavigate?.()
                 }}
                 onRename={() => setRenamed(tab)}
-                onDelete={() => setDeleted(tab)}
+                onDelete={() => setDeleting(tab)}
               />
             ),
           )}
@@ -203,27 +202,14 @@ const DrawnStrip = memo(function DrawnStrip(props: TabStripProps & { tabs: reado
               </span>
             ),
         )}
-      <ConfirmDialog
-        open={deleted !== null}
-        destructive
-        title={t('dashboard.tabs.deleteTitle', { name: deleted?.name ?? '' })}
-        description={t('dashboard.tabs.deleteDescription')}
-        confirmLabel={t('dashboard.tabs.delete')}
-        onConfirm={() => {
-          if (deleted) {
-            const index = tabs.findIndex(({ id }) => id === deleted.id)
-            neighbourId.current = (tabs[index + 1] ?? tabs[index - 1])?.id
-            actions.remove(deleted)
-          }
-          setDeleted(null)
-        }}
-        onClose={() => setDeleted(null)}
-        onCloseAutoFocus={(event) => {
-          const neighbour = neighbourId.current && findTab(neighbourId.current)
-          neighbourId.current = undefined
-          if (!neighbour) return
-          event.preventDefault()
-          neighbour.focus()
+      <DeleteTabDialog
+        deleting={deleting}
+        tabs={tabs}
+        findTab={findTab}
+        cancelDelete={() => setDeleting(null)}
+        confirmDelete={(tab) => {
+          actions.remove(tab)
+          setDeleting(null)
         }}
       />
     </>
@@ -255,7 +241,6 @@ function Tab(props: TabProps) {
   const notes = searchNotice({ pending: false, leftOut }, undefined, t)?.lines ?? none
   const hasTip = hasFilterTip(tab) || notes.length > 0
   const layout = layoutOfTab(tab)
-  const LayoutIcon = layoutIcons[layout]
   const button = (
     <ContextMenuTrigger asChild>
       <button
@@ -279,14 +264,10 @@ function Tab(props: TabProps) {
             {tab.name}
           </span>
         )}
-        {!rail && LayoutIcon !== Icon && tab.type === 'tasks' && layout !== 'rows' && (
-          <LayoutIcon aria-hidden data-tab-layout={layout} className={iconClass('sm', styles.layout)} />
+        {!rail && layoutIcons[layout] !== Icon && tab.type === 'tasks' && layout !== 'rows' && (
+          <DashboardTabLayoutIcon layout={layout} />
         )}
-        {count !== undefined && count > 0 && (
-          <span aria-hidden data-tab-count="" className={styles.count}>
-            {count.toLocaleString(t.locale)}
-          </span>
-        )}
+        <DashboardTabCount count={count} />
       </button>
     </ContextMenuTrigger>
   )
@@ -299,7 +280,23 @@ function Tab(props: TabProps) {
           {button}
         </TruncationTooltip>
       )}
-      <TabMenu tab={tab} tabs={tabs} actions={actions} onRename={onRename} onDelete={onDelete} />
+      <TabMenu {...dashboardTabMenuActions(tab, tabs, { ...actions, requestDelete: onDelete }, onRename)} />
     </ContextMenu>
+  )
+}
+
+function DashboardTabLayoutIcon({ layout }: { layout: DashboardLayout }) {
+  const Icon = layoutIcons[layout]
+  return <Icon aria-hidden data-tab-layout={layout} className={iconClass('sm', styles.layout)} />
+}
+
+/** The tab's own label says the count too. */
+function DashboardTabCount({ count = 0 }: { count: number | undefined }) {
+  const { locale } = useTranslation()
+  if (count === 0) return null
+  return (
+    <span aria-hidden data-tab-count="" className={styles.count}>
+      {count.toLocaleString(locale)}
+    </span>
   )
 }
