@@ -38,7 +38,7 @@ import type { TaskSearch } from './model/search/task-filters.ts'
 import { taskSortModes, type TaskSortMode } from '#ui/tasks/rows/task-order.ts'
 import { archivedShown } from './page/archived-shown.ts'
 import { toAddress, type DashboardSearch } from './page/dashboard-search.ts'
-import { listHidden } from './page/list-hidden.ts'
+import { listCollapsed } from './page/list-collapsed.ts'
 import { ViewOptions, type TaskListView } from './page/list-toolbar.tsx'
 import { taskToReveal } from './page/reveal-task.ts'
 import { useDashboardPage } from './page/use-dashboard-page.ts'
@@ -161,9 +161,9 @@ function Home({ search: asked }: { search: DashboardSearch }) {
   const { 'agent-graph': AgentGraph } = useFlows()
   const Graph = search.view === 'graph' ? AgentGraph : undefined
   const hasPanels = panels.open.length > 0 && !Graph
-  const isListUnwanted = usePageValue(listHidden)
+  const isListUnwanted = usePageValue(listCollapsed)
   const isListHidden = hasPanels && (compact || panels.soloId !== null || isListUnwanted)
-  usePageCommand('toggle-dashboard-list', () => listHidden.update((now) => !now), hasPanels && !compact)
+  usePageCommand('toggle-dashboard-list', () => listCollapsed.update((now) => !now), hasPanels && !compact)
   // Open items have these keys to themselves, as they also become the active one.
   usePageCommand('region-cycle-next', () => findNextRegion(1)?.focus(), !hasPanels)
   usePageCommand('region-cycle-prev', () => findNextRegion(-1)?.focus(), !hasPanels)

@@ -8,7 +8,7 @@ import { openItemLinks } from '../items/open-item-links.ts'
 import { focusListRow, focusPanel } from '#ui/shell/panels/panel-focus.ts'
 import { useFocusNeighbourAfterRemoval } from '../panels/use-focus-neighbour.ts'
 import { usePanelFormation, type PanelFormation } from '../preview/panel-formation.ts'
-import { listHidden } from './list-hidden.ts'
+import { listCollapsed } from './list-collapsed.ts'
 import {
   closeGoneItems,
   listGoneItems,
@@ -134,7 +134,7 @@ export function useOpenPanels(page: DashboardPage): OpenPanels {
     },
     showList() {
       maximizedTab.set(null)
-      if (listHidden.read()) listHidden.update(() => false)
+      if (listCollapsed.read()) listCollapsed.update(() => false)
       if (!compact || active === null) return
       if (open.length === 1) return toggle(active)
       focusNeighbour.mark(active)

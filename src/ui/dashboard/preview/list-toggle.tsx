@@ -2,7 +2,7 @@ import { PanelLeft } from 'lucide-react'
 import { ToolbarIconButton } from '#ui/components/primitives/button/icon-button.tsx'
 import { usePageValue } from '#ui/foundation/page-value.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { listHidden } from '../page/list-hidden.ts'
+import { listCollapsed } from '../page/list-collapsed.ts'
 import type { OpenPanels } from '../page/use-open-panels.ts'
 
 interface ListToggleProps {
@@ -13,7 +13,7 @@ interface ListToggleProps {
 /** Hides the list to the left of what is open, and brings it back. It stands in the first column. */
 export function ListToggle({ itemId, panels: { open, soloId } }: ListToggleProps) {
   const t = useTranslation()
-  const isHidden = usePageValue(listHidden)
+  const isHidden = usePageValue(listCollapsed)
   if (open[0] !== itemId || soloId !== null) return null
   return (
     <ToolbarIconButton
@@ -21,7 +21,7 @@ export function ListToggle({ itemId, panels: { open, soloId } }: ListToggleProps
       icon={PanelLeft}
       label={t('hotkey.toggle-dashboard-list')}
       shortcut="toggle-dashboard-list"
-      onClick={() => listHidden.update((now) => !now)}
+      onClick={() => listCollapsed.update((now) => !now)}
     />
   )
 }

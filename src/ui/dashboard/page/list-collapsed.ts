@@ -1,4 +1,4 @@
 import { createStoredValue } from '#ui/foundation/stored-value.ts'
 
 /** The person wants to see only what is open beside the list. */
-export const listHidden = createStoredValue('dashboardListHidden', (stored) => stored === true)
+export const listCollapsed = createStoredValue('dashboardListHidden', (stored) => stored === true)
