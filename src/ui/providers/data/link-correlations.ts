@@ -193,7 +193,10 @@ export function useTaskLinkCorrelations(task: TaskSummary | undefined): TaskLink
       ),
     [entries, answers],
   )
-  const prOwners = useMemo(() => findOwners(worktrees, checkouts.data?.links ?? []), [worktrees, checkouts.data])
+  const prOwners = useMemo(
+    () => pullRequestOwnersByUrl(worktrees, checkouts.data?.links ?? []),
+    [worktrees, checkouts.data],
+  )
   return {
     issues: issues.data?.issues ?? nothing,
     pullRequests: pullRequests.data?.pullRequests ?? nothing,
@@ -211,7 +214,7 @@ const combineWorktreeReads = (reads: readonly QueryObserverResult[]) => ({
   isLoading: reads.some((read) => read.isLoading),
 })
 
-function findOwners(
+function pullRequestOwnersByUrl(
   worktrees: ReadonlyMap<string, WorktreeCorrelations>,
   checkouts: readonly { url: string; checkout: { worktreeId: string; branch: string } }[],
 ): Map<string, PullRequestOwners> {

@@ -30,7 +30,7 @@ const fingerprintOf = ({ status, worktreeEntries, issueLinks, prLinks }: TaskSum
   ])
 
 /** A worktree belongs to the first task at work that holds it. */
-function findOwners(tasks: readonly TaskSummary[]): Map<string, string> {
+function pullRequestOwnersByUrl(tasks: readonly TaskSummary[]): Map<string, string> {
   const owners = new Map<string, string>()
   for (const { id, status, worktreeEntries } of tasks) {
     for (const { worktreeId, goneAt } of worktreeEntries) {
@@ -51,7 +51,11 @@ export function createCorrelationTracker(): (tasks: readonly TaskSummary[]) => C
   return (tasks) => {
     for (const task of tasks) if (!known.has(task)) known.set(task, fingerprintOf(task))
     const before = last
-    last = { tasks, prints: new Map(tasks.map((task) => [task.id, known.get(task)!])), owners: findOwners(tasks) }
+    last = {
+      tasks,
+      prints: new Map(tasks.map((task) => [task.id, known.get(task)!])),
+      owners: pullRequestOwnersByUrl(tasks),
+    }
     if (!before) return { allWorktrees: true, taskIds: new Set(), unpinned: new Set(), changed: true }
 
     const taskIds = differingKeys(before.prints, last.prints)
