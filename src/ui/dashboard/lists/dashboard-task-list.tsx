@@ -27,7 +27,7 @@ import type { StoredFlags } from '#ui/shell/panels/stored-flags.ts'
 import { DashboardDrag } from '../drag/dashboard-drag.tsx'
 import { decideStageMove } from '../drag/rules/stage-moves.ts'
 import { useManualOrder, type ListOrder } from '../drag/effects/use-manual-order.tsx'
-import { useSendTaskStages } from '#ui/tasks/stages/use-send-task-stage.ts'
+import { useSendTaskStage } from '#ui/tasks/stages/use-send-task-stage.ts'
 import { columnFoldKey } from './board/column-folds.ts'
 import { TaskBoard } from './board/task-board.tsx'
 import styles from './dashboard-task-list.module.css'
@@ -105,7 +105,7 @@ export const DashboardTaskList = memo(function DashboardTaskList(props: Dashboar
   const picked = listed.filter(({ id }) => picks.ids.has(id))
   const isPicking = picks.ids.size > 0 || picks.sectionKey !== null
 
-  const sendStages = useSendTaskStages()
+  const sendStages = useSendTaskStage()
   const actions = useTaskActions(() => list.current?.restoreFocus())
   const { data: groups = noGroups } = useTaskGroups()
   const [root, setRoot] = useState<HTMLElement | null>(null)

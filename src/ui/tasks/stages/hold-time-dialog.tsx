@@ -12,7 +12,7 @@ import {
 } from '#ui/components/primitives/dialog/dialog.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { holdTimeChoices } from './hold-times.ts'
-import { useSendTaskStages } from './use-send-task-stage.ts'
+import { useSendTaskStage } from './use-send-task-stage.ts'
 import styles from './stages.module.css'
 
 /** As a field for a date and a time takes it: the local time, without seconds. */
@@ -28,7 +28,7 @@ interface HoldTimeDialogProps {
 export function HoldTimeDialog({ task, onClose }: HoldTimeDialogProps) {
   const t = useTranslation()
   const id = useId()
-  const send = useSendTaskStages()
+  const send = useSendTaskStage()
   const [openedAt] = useState(() => Date.now())
   const choices = holdTimeChoices(openedAt)
   const [value, setValue] = useState(() => fieldValue(choices.find(({ key }) => key === 'tomorrow')!.at))

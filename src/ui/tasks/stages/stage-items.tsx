@@ -21,7 +21,7 @@ import { holdTimeChoices } from './hold-times.ts'
 import { openHoldTimeDialog } from './hold-time.ts'
 import { StageGlyph } from './stage-glyph.tsx'
 import { stageRequestFor, stageStateOf, type StageState } from '#ui/work/tasks/stage-request.ts'
-import { useSendTaskStages } from './use-send-task-stage.ts'
+import { useSendTaskStage } from './use-send-task-stage.ts'
 import styles from './stages.module.css'
 
 interface StageItemsProps {
@@ -34,7 +34,7 @@ export function StageItems({ task, parts }: StageItemsProps) {
   const t = useTranslation()
   const { Item, Separator } = parts
   const { data: stages } = useTaskStages()
-  const send = useSendTaskStages()
+  const send = useSendTaskStage()
   const state = stageStateOf(
     task,
     stages?.find(({ taskId }) => taskId === task.id),

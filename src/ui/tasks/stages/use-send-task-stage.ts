@@ -47,7 +47,7 @@ export interface StageSending {
  * Changes how far tasks are, and answers for each whether it was done. Agents still at work on what is kept for later are
  * stopped, once the person agrees.
  */
-export function useSendTaskStages(): (
+export function useSendTaskStage(): (
   changes: readonly SentStage[],
   options?: StageSending,
 ) => Promise<readonly boolean[]> {
@@ -85,7 +85,7 @@ export function useSendTaskStages(): (
 /** For several tasks at once. What is done isn't set aside. */
 export function useApplyStageToSelection(): (selection: readonly StageState[], stage: TaskStage | null) => void {
   const t = useTranslation()
-  const send = useSendTaskStages()
+  const send = useSendTaskStage()
   return (selection, stage) => {
     const isAside = stage === 'on-hold' || stage === 'later'
     const changes = selection

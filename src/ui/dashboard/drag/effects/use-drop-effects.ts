@@ -12,7 +12,7 @@ import { useSetTaskGroup } from '#ui/dashboard/menus/groups/group-changes.ts'
 import { dashboardRows, useDashboardRows } from '#ui/tasks/rows/dashboard-rows.ts'
 import type { DashboardTaskRow } from '#ui/tasks/rows/task-rows.ts'
 import type { StageRequest } from '#ui/work/tasks/stage-request.ts'
-import { stageAnnouncement, useSendTaskStages } from '#ui/tasks/stages/use-send-task-stage.ts'
+import { stageAnnouncement, useSendTaskStage } from '#ui/tasks/stages/use-send-task-stage.ts'
 import { dashboardDragStore } from '../gesture/drag-store.ts'
 import { cardFacts } from '../rules/card-facts.ts'
 import type { PlacedDrop } from '../rules/drag-plan.ts'
@@ -66,7 +66,7 @@ export function useDropEffects(options: DropEffectsOptions): DropEffects {
   const t = useTranslation()
   const latest = useLatest({ ...options, t })
   const requests = useLatest({
-    sendStages: useSendTaskStages(),
+    sendStages: useSendTaskStage(),
     setGroup: useSetTaskGroup(),
     star: useSetTaskStarred().mutateAsync,
     restore: useUnarchiveTask().mutateAsync,
@@ -94,7 +94,7 @@ interface StageSend {
 interface Parts {
   options: () => DropEffectsOptions & { t: Translator }
   requests: () => {
-    sendStages: ReturnType<typeof useSendTaskStages>
+    sendStages: ReturnType<typeof useSendTaskStage>
     setGroup: ReturnType<typeof useSetTaskGroup>
     star: (change: { taskId: string; starred: boolean }) => Promise<unknown>
     restore: (change: { taskId: string }) => Promise<unknown>
@@ -186,7 +186,7 @@ function createDropEffects({ options, requests }: Parts): DropEffects & { observ
   interface Step extends ReturnType<typeof createSharedRequests> {
     /** From the keyboard, or one of several: the card doesn't show that nothing came of it. */
     isQuiet: boolean
-    reveal: (taskId: string) => void
+    revealDropped: (taskId: string) => void
     isCurrent: () => boolean
   }
 
@@ -211,7 +211,7 @@ function createDropEffects({ options, requests }: Parts): DropEffects & { observ
         const { request } = decision
         const stage = request.stage ?? row.stageEvidence ?? 'exploration'
         const pending = hold(id, stage, drop.placement, request.stage !== 'later')
-        step.reveal(id)
+        step.revealDropped(id)
         const onSend = () => {
           // Who calls it off has read nothing.
           if (isReadOwed) void markCardRead(row)
@@ -257,7 +257,7 @@ function createDropEffects({ options, requests }: Parts): DropEffects & { observ
       pending.rollBack()
       return refuse(id, step)
     }
-    step.reveal(id)
+    step.revealDropped(id)
     const restored = { isMoved: true, text: t('dashboard.stage.announceRestored', { title }) }
     const readOwed = drop.alsoMarkRead && unreadOf(row).length > 0
     const current = target !== null || readOwed ? await restoredRow(id) : undefined
@@ -281,7 +281,7 @@ function createDropEffects({ options, requests }: Parts): DropEffects & { observ
     const { id, title } = row
     if (unreadOf(row).length === 0) return refuse(id, step)
     const pending = hold(id, null, placement)
-    step.reveal(id)
+    step.revealDropped(id)
     const isRead = await markCardRead(row)
     pending[isRead ? 'settle' : 'rollBack']()
     return isRead ? { isMoved: true, text: options().t('dashboard.drop.markedRead', { title }) } : failed
@@ -294,7 +294,7 @@ function createDropEffects({ options, requests }: Parts): DropEffects & { observ
     step: Step,
   ): Promise<Outcome> {
     const pending = hold(row.id, null, placement)
-    step.reveal(row.id)
+    step.revealDropped(row.id)
     const outcome = await step.file({ row, groupId })
     pending[outcome.isMoved ? 'settle' : 'rollBack']()
     return outcome
@@ -317,7 +317,7 @@ function createDropEffects({ options, requests }: Parts): DropEffects & { observ
         const last = sessions.toSorted((one, other) => Date.parse(other.lastActiveAt) - Date.parse(one.lastActiveAt))[0]
         if (!last) return refuse(id, step)
         const pending = hold(id, null, placement)
-        step.reveal(id)
+        step.revealDropped(id)
         const isDone = await succeeds(requests().markUnread({ sessionId: last.id }))
         pending[isDone ? 'settle' : 'rollBack']()
         return isDone ? { isMoved: true, text: t('dashboard.drop.markedUnread', { title }) } : failed
@@ -325,7 +325,7 @@ function createDropEffects({ options, requests }: Parts): DropEffects & { observ
       case 'star': {
         if (task.starred) return refuse(id, step)
         const pending = hold(id, null, placement)
-        step.reveal(id)
+        step.revealDropped(id)
         if (drop.alsoMarkRead) void markCardRead(row)
         const isDone = await succeeds(requests().star({ taskId: id, starred: true }))
         pending[isDone ? 'settle' : 'rollBack']()
@@ -336,7 +336,7 @@ function createDropEffects({ options, requests }: Parts): DropEffects & { observ
       case 'group-with':
         return failed
       case 'reorder':
-        step.reveal(id)
+        step.revealDropped(id)
         return { isMoved: true, text: null }
     }
   }
@@ -361,7 +361,7 @@ function createDropEffects({ options, requests }: Parts): DropEffects & { observ
     action.kind === 'restore' ||
     (action.kind === 'stage' && (action.target === 'archived' || action.target === 'later'))
 
-  async function drop(request: DropRequest): Promise<void> {
+  async function applyDrop(request: DropRequest): Promise<void> {
     const { drops, focus, key, locate, order, refused, target, via } = request
     const cards = drops.flatMap(({ taskId, drop: each }) => {
       const row = shownRow(taskId)
@@ -380,7 +380,7 @@ function createDropEffects({ options, requests }: Parts): DropEffects & { observ
         ...shared,
         isQuiet: !isAlone || via === 'keyboard',
         isCurrent: () => isCurrent(row.id),
-        reveal(taskId) {
+        revealDropped(taskId) {
           if (taskId === ids[0]) dashboardDragStore.requestReveal(taskId, { focus, locate })
         },
       }),
@@ -403,7 +403,7 @@ function createDropEffects({ options, requests }: Parts): DropEffects & { observ
   const canMove = (taskId: string) => !inFlight.has(taskId) && rawRow(taskId) !== undefined
   return {
     canMove,
-    drop: (request) => void drop(request),
+    drop: (request) => void applyDrop(request),
     observe,
     dispose() {
       stages.dispose()
