@@ -230,7 +230,7 @@ export const DashboardTaskList = memo(function DashboardTaskList(props: Dashboar
         onStart={() => startCleanup(groupKey)}
       />
     )
-  const headerActions = (groupKey: string, isTabStop = true) => {
+  const sectionActions = (groupKey: string, isTabStop = true) => {
     const group = groupingOf(groupKey) === 'groups' && groups.find(({ id }) => id === groupKey)
     const openIdsOfGroup = membership.openIdsByGroup.get(groupKey) ?? []
     const plan = planOpenGroup(openIds, openIdsOfGroup)
@@ -254,8 +254,8 @@ export const DashboardTaskList = memo(function DashboardTaskList(props: Dashboar
   const renderItem = ({ id, item, groupKey }: ItemRow<DashboardTaskRow>, { isTabStop, isWhole }: RowDrawing) => (
     <TaskRow
       row={item}
-      places={props.searchPlaces.get(id)}
-      group={showsGroups ? groupsById.get(item.task.groupId ?? '') : undefined}
+      searchPlaces={props.searchPlaces.get(id)}
+      groupChip={showsGroups ? groupsById.get(item.task.groupId ?? '') : undefined}
       hasStageHeading={item.stage === (readCellKey(groupKey)?.bucketKey ?? groupKey)}
       context={context}
       handlers={handlers}
@@ -326,7 +326,7 @@ export const DashboardTaskList = memo(function DashboardTaskList(props: Dashboar
               folds={folds}
               labelOf={labelOf}
               renderCard={renderItem}
-              headerActions={headerActions}
+              sectionActions={sectionActions}
               heightOf={cardHeight}
             />
           ) : (
@@ -348,7 +348,7 @@ export const DashboardTaskList = memo(function DashboardTaskList(props: Dashboar
                     isTabStop={drawing.isTabStop}
                     onToggle={() => folds.toggle(row.groupKey)}
                   >
-                    {headerActions(row.groupKey, drawing.isTabStop)}
+                    {sectionActions(row.groupKey, drawing.isTabStop)}
                   </GroupHeader>
                 )
               }

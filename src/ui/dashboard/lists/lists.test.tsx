@@ -207,7 +207,7 @@ function Board({ sections }: { sections: Sections }) {
         labelOf={(key) => key}
         lease={lease}
         renderCard={({ id }, { isTabStop }) => <Row name={id} isTabStop={isTabStop} />}
-        headerActions={() => null}
+        sectionActions={() => null}
         heightOf={heightOf}
         onFocusRow={() => {}}
         memoryKey="board"

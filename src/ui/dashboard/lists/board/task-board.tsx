@@ -45,7 +45,7 @@ export interface TaskBoardProps {
   labelOf: (sectionKey: string) => string
   lease: KeyboardLease
   renderCard: (row: CardRow, drawing: RowDrawing) => ReactNode
-  headerActions: (sectionKey: string) => ReactNode
+  sectionActions: (sectionKey: string) => ReactNode
   heightOf: (row: ListRow<DashboardTaskRow>) => number
   onFocusRow: (row: ListRow<DashboardTaskRow> | null) => void
   memoryKey: string
@@ -131,7 +131,7 @@ export function TaskBoard(props: TaskBoardProps) {
       onToggle={() => folds.toggle(columnFoldKey(column.bucketKey))}
       width={width}
     >
-      {!hasLanes && props.headerActions(column.sectionKey)}
+      {!hasLanes && props.sectionActions(column.sectionKey)}
     </BoardColumnHead>
   )
   const shared = {
@@ -185,7 +185,7 @@ export function TaskBoard(props: TaskBoardProps) {
                   collapsed={isCollapsed}
                   onToggle={() => folds.toggle(outer.key)}
                 >
-                  {props.headerActions(outer.key)}
+                  {props.sectionActions(outer.key)}
                 </GroupHeader>
               </div>
               {!isCollapsed && (

@@ -62,9 +62,9 @@ export interface RowHandlers {
 export interface TaskRowProps {
   row: DashboardTaskRow
   /** Where a search has found it, unless the row shows that by itself. */
-  places: readonly SearchPlace[] | undefined
+  searchPlaces: readonly SearchPlace[] | undefined
   /** The person's own group in which it is, unless the list says that. */
-  group: TaskGroup | undefined
+  groupChip: TaskGroup | undefined
   /** The heading above tells how far it is. */
   hasStageHeading: boolean
   context: RowContext
@@ -191,7 +191,7 @@ function passingText(row: DashboardTaskRow, { t, now }: RowContext): string {
   return `${row.title}\n${status ? `${status} · ` : ''}${row.repoText}`
 }
 
-function WholeRow({ row, places, group, hasStageHeading, context, isCard }: TaskRowProps) {
+function WholeRow({ row, searchPlaces, groupChip, hasStageHeading, context, isCard }: TaskRowProps) {
   const { id, pendingLaunch, sessions, task } = row
   const { t, now } = context
   const facts = useMemo(() => {
@@ -215,12 +215,12 @@ function WholeRow({ row, places, group, hasStageHeading, context, isCard }: Task
       }
       // A wait is told by its own words.
       status={facts.some(({ kind }) => kind === 'wait') ? '' : statusText(t, row, sessionTallies(sessions), now)}
-      places={places?.map((place) => (
+      places={searchPlaces?.map((place) => (
         <PlaceChip key={place} place={place} t={t} />
       ))}
       chips={
         <>
-          {group && <GroupChip group={group} />}
+          {groupChip && <GroupChip group={groupChip} />}
           {automation !== undefined && <AutomationChip query={automation?.query} />}
         </>
       }
