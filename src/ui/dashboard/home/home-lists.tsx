@@ -26,7 +26,7 @@ import { sessionStatusDot } from '#ui/session/status/status-dot.ts'
 import { useRestoreArchivedSession } from '#ui/session/view/actions/lifecycle.ts'
 import { lastActivityAt } from '#ui/session/view/status/session-facts.ts'
 import { agentStateLabel } from '#ui/session/view/status/state-label.ts'
-import { shortAgeText } from '#ui/shell/hooks/relative-age.ts'
+import { formatRelativeTimeShort } from '#ui/shell/hooks/relative-age.ts'
 import { useNow } from '#ui/shell/hooks/use-now.ts'
 import { useRepos } from '#ui/work/tasks/places.ts'
 import { useTaskGroups } from '#ui/work/tasks/task-groups.ts'
@@ -508,7 +508,7 @@ function RowText({ title, about, at }: RowTextProps) {
         <span className={styles.title}>{title}</span>
       </TruncationTooltip>
       <span className={styles.about}>{about}</span>
-      {at !== undefined && <span className={styles.age}>{shortAgeText(t, at, now)}</span>}
+      {at !== undefined && <span className={styles.age}>{formatRelativeTimeShort(t, at, now)}</span>}
     </>
   )
 }

@@ -4,7 +4,7 @@ import { Checkbox } from '#ui/components/inputs/checkbox.tsx'
 import { TruncationTooltip } from '#ui/components/primitives/tooltip/truncation-tooltip.tsx'
 import { shortenHome } from '#ui/foundation/home-folder.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { shortAgeText } from '#ui/shell/hooks/relative-age.ts'
+import { formatRelativeTimeShort } from '#ui/shell/hooks/relative-age.ts'
 import { useNow } from '#ui/shell/hooks/use-now.ts'
 import styles from './get-started.module.css'
 
@@ -35,7 +35,9 @@ export function RepoCandidateList({ rows, checked, home, onCheck }: RepoCandidat
               <small title={path} className={styles.place}>
                 {kind === 'repo' ? parent : `${parent} · ${t('onboarding.guided.repos.plainFolder')}`}
               </small>
-              {lastActiveAt !== null && <small className={styles.age}>{shortAgeText(t, lastActiveAt, now)}</small>}
+              {lastActiveAt !== null && (
+                <small className={styles.age}>{formatRelativeTimeShort(t, lastActiveAt, now)}</small>
+              )}
             </label>
           </li>
         )

@@ -4,7 +4,7 @@ import { Checkbox } from '#ui/components/inputs/checkbox.tsx'
 import { mergeClassNames } from '#ui/components/primitives/class-names.ts'
 import { TruncationTooltip } from '#ui/components/primitives/tooltip/truncation-tooltip.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { shortAgeText } from '#ui/shell/hooks/relative-age.ts'
+import { formatRelativeTimeShort } from '#ui/shell/hooks/relative-age.ts'
 import { countImportAgents, groupImportWorkspaces, ImportAgentCount, LetterAvatar } from './import-rows.tsx'
 import styles from './import.module.css'
 
@@ -102,7 +102,7 @@ const WorkspaceRow = memo(
           {countImportAgents(sessions).map((entry) => (
             <ImportAgentCount key={`${entry.adapterId} ${entry.resumable}`} entry={entry} />
           ))}
-          {lastActiveAt !== null && <small>{shortAgeText(t, lastActiveAt, now)}</small>}
+          {lastActiveAt !== null && <small>{formatRelativeTimeShort(t, lastActiveAt, now)}</small>}
         </span>
       </li>
     )

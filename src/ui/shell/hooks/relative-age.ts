@@ -19,7 +19,7 @@ export function relativeAge(at: number, now: number): RelativeAge {
 }
 
 /** As narrow as it gets: `5m`. */
-export function shortAgeText(t: Translator, at: number, now: number): string {
+export function formatRelativeTimeShort(t: Translator, at: number, now: number): string {
   const { unit, count } = relativeAge(at, now)
   return unit === 'now' ? t('time.justNowShort') : t(`time.${unit}Short`, { count })
 }

@@ -4,7 +4,7 @@ import { OptionalTooltip } from '#ui/components/primitives/tooltip/optional-tool
 import { TruncationTooltip } from '#ui/components/primitives/tooltip/truncation-tooltip.tsx'
 import { VisuallyHidden } from '#ui/components/primitives/visually-hidden.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { shortAgeText } from '#ui/shell/hooks/relative-age.ts'
+import { formatRelativeTimeShort } from '#ui/shell/hooks/relative-age.ts'
 import { useNow } from '#ui/shell/hooks/use-now.ts'
 import type { AttentionReason } from '#ui/tasks/rows/attention-reasons.ts'
 import type { DashboardTaskRow } from '#ui/tasks/rows/task-rows.ts'
@@ -61,7 +61,7 @@ export function RowTime({ at }: { at: string }) {
   const now = useNow()
   return (
     <time dateTime={at} data-row-time="" className={styles.time}>
-      {shortAgeText(t, Date.parse(at), now)}
+      {formatRelativeTimeShort(t, Date.parse(at), now)}
     </time>
   )
 }

@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react'
 import type { AttentionReason } from '#ui/tasks/rows/attention-reasons.ts'
 import type { DashboardTaskRow } from '#ui/tasks/rows/task-rows.ts'
-import { shortAgeText } from '#ui/shell/hooks/relative-age.ts'
+import { formatRelativeTimeShort } from '#ui/shell/hooks/relative-age.ts'
 import { RowFacts, RowMeta, RowTitle, RowTitleClamp, type TitleWeight } from './row-parts.tsx'
 import styles from './rows.module.css'
 import type { RowContext } from './use-row-context.ts'
@@ -63,7 +63,7 @@ export const TaskRowBody = ({ weight, afterTitle, context, ...meta }: TaskRowBod
 
 const RowAge = ({ row, context }: Pick<TaskRowBodyProps, 'row' | 'context'>) => (
   <time dateTime={row.lastActivityAt} data-row-time="" className={styles.time}>
-    {shortAgeText(context.t, Date.parse(row.lastActivityAt), context.now)}
+    {formatRelativeTimeShort(context.t, Date.parse(row.lastActivityAt), context.now)}
   </time>
 )
 

@@ -18,7 +18,7 @@ import { ItemLinkCard } from '#ui/session/previews/item-link-card.tsx'
 import { sessionStatusDot } from '#ui/session/status/status-dot.ts'
 import { agentStateLabel } from '#ui/session/view/status/state-label.ts'
 import { ResourceKindIcon } from '#ui/work/rows/resource-icons.tsx'
-import { shortAgeText } from '#ui/shell/hooks/relative-age.ts'
+import { formatRelativeTimeShort } from '#ui/shell/hooks/relative-age.ts'
 import { useNow } from '#ui/shell/hooks/use-now.ts'
 import { evidenceText } from './branches.ts'
 import styles from './cleanup.module.css'
@@ -217,7 +217,7 @@ function TaskChip({ task, sessions }: { task: TaskSummary; sessions: readonly Se
   const showTask = useShowTask()
   const open = (sessionId?: string) => showTask({ taskId: task.id, ...(sessionId && { sessionId }) })
   const states = [...new Set(sessions.map((session) => agentStateLabel(t, session, now)))].join(', ')
-  const when = shortAgeText(t, Date.parse(task.updatedAt), now)
+  const when = formatRelativeTimeShort(t, Date.parse(task.updatedAt), now)
   return (
     <HoverCard>
       <HoverCardTrigger>
