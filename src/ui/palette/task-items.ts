@@ -6,7 +6,7 @@ import type { TaskSummary } from '#common/tasks/task-summary.ts'
 import { useAgentSessions } from '#ui/session/data/roster.ts'
 import { lastActivityAt } from '#ui/session/view/status/session-facts.ts'
 import { useRankedArchive } from '#ui/work/tasks/archive.ts'
-import { useRepos } from '#ui/work/tasks/places.ts'
+import { useRepositoryList } from '#ui/work/tasks/places.ts'
 import { useTasks } from '#ui/work/tasks/tasks.ts'
 
 const noSessions: readonly SessionRecord[] = []
@@ -16,7 +16,7 @@ const noTasks: readonly TaskSummary[] = []
 export function usePaletteTasks() {
   const { data: tasks = noTasks, isPending } = useTasks()
   const { data: sessions = noSessions } = useAgentSessions()
-  const { data: repos } = useRepos()
+  const { data: repos } = useRepositoryList()
   return useMemo(() => {
     const names = repoDisplayNames(repos ?? [])
     const byTask = Map.groupBy(sessions, ({ taskId = '' }) => taskId)
@@ -42,7 +42,7 @@ export function useArchivedPaletteTasks(
     linkedKey,
     uses: Object.fromEntries([...uses].filter(([key]) => key.startsWith('task:'))),
   })
-  const { data: repos } = useRepos()
+  const { data: repos } = useRepositoryList()
   const archived = useMemo(() => {
     const names = repoDisplayNames(repos ?? [])
     return ranked.tasks.map((task) =>

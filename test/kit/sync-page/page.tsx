@@ -3,7 +3,7 @@ import followGitChanges from '#ui/changes/data/git-changes.events.ts'
 import { SyncArea } from '#ui/changes/sync/sync-area.tsx'
 import { createHttpTransport } from '#ui/foundation/client/http-transport.ts'
 import { ToastHost } from '#ui/shell/toasts/toast-host.tsx'
-import { useRepos } from '#ui/work/tasks/places.ts'
+import { useRepositoryList } from '#ui/work/tasks/places.ts'
 import { drawPage } from '../draw-page.tsx'
 
 // How the branch of a repository stands, and bringing it up to date: `?token=…&repository=PATH`.
@@ -12,7 +12,7 @@ const parameters = new URLSearchParams(location.search)
 const path = parameters.get('repository') ?? ''
 
 function Page() {
-  const repo = useRepos().data?.find((each) => each.path === path)
+  const repo = useRepositoryList().data?.find((each) => each.path === path)
   const [seen, setSeen] = useState(false)
   if (!repo) return null
   const worktree = {

@@ -14,7 +14,7 @@ import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { errorCodeOf } from '#ui/foundation/client/errors.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useBranchList } from '#ui/work/git/branch-reads.ts'
-import { useRepos } from '#ui/work/tasks/places.ts'
+import { useRepositoryList } from '#ui/work/tasks/places.ts'
 import styles from '../automations.module.css'
 import { needsFolder } from './editor-state.ts'
 import { FolderChoice } from './folder-choice.tsx'
@@ -35,7 +35,7 @@ const longestBranchName = 255
 /** The repository, or the folder of repositories, in which the runs work. */
 export function WhereFields({ id, form, saved, folderError, baseError, onChange }: WhereFieldsProps) {
   const t = useTranslation()
-  const { data: repos = [] } = useRepos()
+  const { data: repos = [] } = useRepositoryList()
   const { rootFolder, provider, runOn } = form
   const repo = repos.find(({ path }) => path === rootFolder.replace(/[/\\]+$/, ''))
   const facts = useRepositoryFacts(repo?.path, form.baseBranch.trim())

@@ -28,7 +28,7 @@ import { lastActivityAt } from '#ui/session/view/status/session-facts.ts'
 import { agentStateLabel } from '#ui/session/view/status/state-label.ts'
 import { formatRelativeTimeShort } from '#ui/shell/hooks/relative-age.ts'
 import { useNow } from '#ui/shell/hooks/use-now.ts'
-import { useRepos } from '#ui/work/tasks/places.ts'
+import { useRepositoryList } from '#ui/work/tasks/places.ts'
 import { useTaskGroups } from '#ui/work/tasks/task-groups.ts'
 import { useArchiveSearch } from '#ui/work/tasks/archive.ts'
 import { useTasks } from '#ui/work/tasks/tasks.ts'
@@ -140,7 +140,7 @@ function useTaskLists({ tabId, view, openIds, handlers }: TasksProps) {
   const groupIds = useMemo(() => new Set(taskGroups.map(({ id }) => id)), [taskGroups])
   const { rows, placements } = usePendingDrops(known ?? noRows, groupIds, now)
   const launches = usePendingLaunches()
-  const { data: repositories = noRepositories } = useRepos()
+  const { data: repositories = noRepositories } = useRepositoryList()
   const runningPresence = useRunningPresence(rows)
   const { viewId, keys: orderKeys, status: orderStatus } = useDashboardViewTaskOrder(tabId)
   const listOrder = useMemo(

@@ -11,7 +11,7 @@ import { usePageValue } from '#ui/foundation/page-value.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useLatest } from '#ui/foundation/helpers/use-latest.ts'
 import { suppressSecondClick } from '#ui/shell/hooks/suppress-next-click.ts'
-import { useRepos } from '#ui/work/tasks/places.ts'
+import { useRepositoryList } from '#ui/work/tasks/places.ts'
 import { useTaskGroups } from '#ui/work/tasks/task-groups.ts'
 import { useUpdateTask } from '#ui/work/tasks/tasks.ts'
 import { contextMenuParts } from '#ui/components/menus/menu-kinds.ts'
@@ -78,7 +78,7 @@ export const DashboardTaskList = memo(function DashboardTaskList(props: Dashboar
   const t = useTranslation()
   const navigate = useNavigate()
   const context = useRowContext()
-  const { data: repositories = [] } = useRepos()
+  const { data: repositories = [] } = useRepositoryList()
   const { mutateAsync: updateTask } = useUpdateTask()
   const list = useRef<VirtualListHandle>(null)
   const [zone] = useState<KeyboardZoneRef>(() => ({ name: 'task-list' }))

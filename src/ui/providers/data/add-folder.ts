@@ -5,7 +5,7 @@ import { parentPath } from '#ui/components/directory-picker/picker-paths.ts'
 import { useDirectoryPicker } from '#ui/components/directory-picker/use-directory-picker.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { useRepos } from '#ui/work/tasks/places.ts'
+import { useRepositoryList } from '#ui/work/tasks/places.ts'
 
 /** The back end's refusal of a folder that the person chose. */
 export class AddFolderError extends Error {
@@ -31,7 +31,7 @@ export function useAddFolderAsRepository(): AddFolder {
   const t = useTranslation()
   const { app } = useBackendClient()
   const { pick } = useDirectoryPicker()
-  const { data: repos } = useRepos()
+  const { data: repos } = useRepositoryList()
   const { isPending, mutateAsync: add } = useMutation({
     mutationFn: (path: string) => app.addLocationByPath(path),
   })

@@ -9,7 +9,7 @@ import type { CatalogRemotes, RepoRecord } from '#common/repositories/catalog.ts
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { withAbortSignal } from '#ui/foundation/client/abort-signal.ts'
 import { useBackendClient, type BackendClient } from '#ui/foundation/client/backend-client.ts'
-import { useRepos } from '#ui/work/tasks/places.ts'
+import { useRepositoryList } from '#ui/work/tasks/places.ts'
 import { useProvidersQuery } from '#ui/work/hosts/providers-query.ts'
 
 export interface RepositoryHostMatch {
@@ -40,7 +40,7 @@ export const catalogRemotesQuery = ({ git }: Pick<BackendClient, 'git'>) =>
 /** The repositories of this machine, with the connected git hosts that they belong to. */
 export function useRepositoryHostMatches() {
   const client = useBackendClient()
-  const repos = useRepos()
+  const repos = useRepositoryList()
   const providers = useProvidersQuery()
   const hasCodeHostingProvider = (providers.data ?? noProviders).some(
     ({ id, connected }) => connected && isGitHostProvider(id),

@@ -1,7 +1,7 @@
 import { useQueries } from '@tanstack/react-query'
 import type { WorktreeEntry } from '#common/git/worktrees.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
-import { repoWorktreesQuery, useRepos } from '#ui/work/tasks/places.ts'
+import { repoWorktreesQuery, useRepositoryList } from '#ui/work/tasks/places.ts'
 
 type WorktreeHead = Pick<WorktreeEntry, 'branch' | 'head'>
 
@@ -10,7 +10,7 @@ export function useWorktreeHeads(
   worktrees: readonly Pick<WorktreeEntry, 'id' | 'repoId'>[],
 ): ReadonlyMap<string, WorktreeHead> {
   const client = useBackendClient()
-  const { data: repos = [] } = useRepos()
+  const { data: repos = [] } = useRepositoryList()
   const repoIds = new Set(worktrees.map(({ repoId }) => repoId))
   const lists = useQueries({
     queries: repos.filter(({ id }) => repoIds.has(id)).map((repo) => repoWorktreesQuery(client, repo)),

@@ -3,7 +3,7 @@ import { repoDisplayNames } from '#common/repositories/display-names.ts'
 import type { TaskResourceRecord } from '#common/tasks/task-resources.ts'
 import type { ListedTerminal } from '#common/terminal/calls.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { useRepos } from '#ui/work/tasks/places.ts'
+import { useRepositoryList } from '#ui/work/tasks/places.ts'
 import { useTaskResources } from '#ui/work/tasks/task-resources.ts'
 import { FileResourceTip } from './file-resource-tip.tsx'
 import { foundByBranchRowModel, resourceRowModel, type FoundPullRequest } from '#ui/work/rows/resource-rows.tsx'
@@ -20,7 +20,7 @@ export type HeldItem =
 /** The tooltip of such an item. Give the tooltip the size `card`. */
 export function HeldItemTip({ item }: { item: HeldItem }) {
   const t = useTranslation()
-  const repoNames = repoDisplayNames(useRepos().data ?? [])
+  const repoNames = repoDisplayNames(useRepositoryList().data ?? [])
   if ('session' in item) return <PlacedSessionTip session={item.session} repoNames={repoNames} />
   if ('resource' in item && item.resource.kind === 'file') {
     return <FileResourceTip resource={item.resource} title={item.resource.name} />

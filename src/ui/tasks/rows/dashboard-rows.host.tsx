@@ -7,7 +7,7 @@ import type { HostSlot } from '#ui/foundation/slots/slots.ts'
 import { terminalsQuery } from '#ui/foundation/terminals/terminals-query.ts'
 import { useAgentSessions } from '#ui/session/data/roster.ts'
 import { useNow } from '#ui/shell/hooks/use-now.ts'
-import { useRepos } from '#ui/work/tasks/places.ts'
+import { useRepositoryList } from '#ui/work/tasks/places.ts'
 import { useTaskStages } from '#ui/work/tasks/task-stages.ts'
 import { useKnownTasks } from '#ui/work/tasks/archive.ts'
 import { dashboardRows } from './dashboard-rows.ts'
@@ -23,7 +23,7 @@ function DashboardRows() {
   const now = useNow()
   const { tasks, archivedStages } = useKnownTasks()
   const { data: sessions } = useAgentSessions()
-  const { data: repositories = none } = useRepos()
+  const { data: repositories = none } = useRepositoryList()
   const { data: stages = none, isPending: awaitsStages } = useTaskStages()
   const { data: terminals = none } = useQuery(terminalsQuery(useBackendClient()))
   const { inputs, worktreePaths } = useTaskStageInputs(tasks ?? none, repositories)

@@ -2,13 +2,13 @@ import { useCallback } from 'react'
 import type { SessionRecord } from '#common/session/record.ts'
 import type { WorktreeResource } from '#common/tasks/task-resources.ts'
 import { useAgentSessions } from '#ui/session/data/roster.ts'
-import { useRepos } from '#ui/work/tasks/places.ts'
+import { useRepositoryList } from '#ui/work/tasks/places.ts'
 import { useWorktreeDeletionGuards } from '#ui/work/tasks/task-worktrees.ts'
 import type { WorktreeCleanupEntry } from '../resources/worktrees/cleanup-state.ts'
 
 /** What is known of worktrees that somebody may want to delete. */
 export function useWorktreeRemovalChecks(worktrees: readonly WorktreeResource[], checkGuards = true) {
-  const { data: repos = [] } = useRepos({ enabled: worktrees.length > 0 })
+  const { data: repos = [] } = useRepositoryList({ enabled: worktrees.length > 0 })
   const repoOf = ({ repo }: WorktreeResource) => repos.find(({ id }) => id === repo.id)
   const guards = useWorktreeDeletionGuards(
     worktrees.map((worktree) => {

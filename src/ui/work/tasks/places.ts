@@ -14,7 +14,7 @@ export const reposQuery = ({ app }: AppClient) =>
     staleTime: Infinity,
   })
 
-export const useRepos = ({ enabled = true }: { enabled?: boolean } = {}) =>
+export const useRepositoryList = ({ enabled = true }: { enabled?: boolean } = {}) =>
   useQuery({ ...reposQuery(useBackendClient()), enabled })
 
 /** All folders and files that Orvane knows, also those that belong to tasks. */

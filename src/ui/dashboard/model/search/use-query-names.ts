@@ -6,7 +6,7 @@ import type { TaskGroup } from '#common/tasks/organising.ts'
 import { agentsQuery } from '#ui/foundation/cache/agents-query.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { terminalsQuery } from '#ui/foundation/terminals/terminals-query.ts'
-import { useRepos } from '#ui/work/tasks/places.ts'
+import { useRepositoryList } from '#ui/work/tasks/places.ts'
 import { useTaskGroups } from '#ui/work/tasks/task-groups.ts'
 
 /** All that people call by name in a query, and what filters know of tasks beside their rows. */
@@ -19,7 +19,7 @@ export interface QueryNames extends TaskRowContext {
 
 export function useQueryNames(): QueryNames {
   const client = useBackendClient()
-  const { data: repositories } = useRepos()
+  const { data: repositories } = useRepositoryList()
   const { data: groups } = useTaskGroups()
   const { data: agents } = useQuery(agentsQuery(client))
   const { data: terminals } = useQuery(terminalsQuery(client))

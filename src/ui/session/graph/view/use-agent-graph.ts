@@ -7,7 +7,7 @@ import { useAgentSessions } from '#ui/session/data/roster.ts'
 import { useApprovals } from '#ui/session/transcript/requests/approvals/use-session-approvals.ts'
 import { lastActivityAt } from '#ui/session/view/status/session-facts.ts'
 import type { SessionStreamState } from '#ui/session/transcript/stream/stream-state.ts'
-import { useRepos } from '#ui/work/tasks/places.ts'
+import { useRepositoryList } from '#ui/work/tasks/places.ts'
 import { useNow } from '#ui/shell/hooks/use-now.ts'
 import { useTasks } from '#ui/work/tasks/tasks.ts'
 import { buildAgentGraph, turnNodeId, usageOf, type BuiltGraph } from '../model/build-graph.ts'
@@ -47,7 +47,7 @@ export function useAgentGraph(choice: GraphChoice) {
   const t = useTranslation()
   const { data: tasks, error } = useTasks()
   const { data: sessions = noSessions, isPending } = useAgentSessions()
-  const { data: repos } = useRepos()
+  const { data: repos } = useRepositoryList()
   const { scope, filters, expanded, depth, collapsePastTurns, toggled, asOf } = choice
   const scopedBy = scopeKey(scope)
   const { pending: approvals = noApprovals } = useApprovals()

@@ -12,7 +12,7 @@ import { useReadingPreferences } from '#ui/session/transcript/rows/list/reading-
 import { useScrollControls } from '#ui/session/transcript/rows/scroll-controls.ts'
 import { markInterruption } from '#ui/session/transcript/rows/interruptions.ts'
 import { cachedStream } from '#ui/session/transcript/stream/history/live-stream.ts'
-import { repoWorktreesQuery, useRepos } from '#ui/work/tasks/places.ts'
+import { repoWorktreesQuery, useRepositoryList } from '#ui/work/tasks/places.ts'
 import { useTask } from '#ui/work/tasks/tasks.ts'
 import { useInterruptAndSend, useSendPrompt } from '../actions/prompts.ts'
 import { takesPrompts } from '../cards/facts-of-session.ts'
@@ -71,7 +71,7 @@ export function useViewSending(
 function useToastContext({ repoId, taskId, worktreeId }: SessionRecord): ToastContext {
   const { data: task } = useTask(taskId)
   const client = useBackendClient()
-  const { data: repos } = useRepos({ enabled: false })
+  const { data: repos } = useRepositoryList({ enabled: false })
   const repo = repos?.find(({ id }) => id === repoId)
   const { data: worktrees } = useQuery({
     ...repoWorktreesQuery(client, repo ?? { id: '', path: '' }),

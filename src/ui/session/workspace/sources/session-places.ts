@@ -4,7 +4,7 @@ import type { TaskResourceRecord } from '#common/tasks/task-resources.ts'
 import { folderWorktreeId } from '#common/terminal/calls.ts'
 import { baseName } from '#common/text/base-name.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { useRepos } from '#ui/work/tasks/places.ts'
+import { useRepositoryList } from '#ui/work/tasks/places.ts'
 import { useTaskResources } from '#ui/work/tasks/task-resources.ts'
 import { useTask } from '#ui/work/tasks/tasks.ts'
 
@@ -50,7 +50,7 @@ export function sessionPlaceRows(
 export function useSessionPlaces(taskId: string) {
   const t = useTranslation()
   const { data: resources } = useTaskResources(taskId)
-  const { data: repositories } = useRepos()
+  const { data: repositories } = useRepositoryList()
   const folderPath = useTask(taskId).data?.folderPath
   return useMemo(() => {
     const repos = repositories ?? []

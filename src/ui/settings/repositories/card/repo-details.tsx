@@ -16,7 +16,7 @@ import { useUnsavedWork } from '#ui/foundation/helpers/use-unsaved-work.ts'
 import { useProvidersQuery } from '#ui/work/hosts/providers-query.ts'
 import { catalogRemotesQuery } from '#ui/providers/data/repository-matches.ts'
 import { reportTaskFailure } from '#ui/work/tasks/task-action.ts'
-import { useRepos } from '#ui/work/tasks/places.ts'
+import { useRepositoryList } from '#ui/work/tasks/places.ts'
 import { useWhenGone } from '#ui/foundation/helpers/use-when-gone.ts'
 import { Subpage } from '#ui/components/settings/subpage.tsx'
 import { FailedRead } from '#ui/settings/frame/failed-read.tsx'
@@ -42,7 +42,7 @@ interface RepoDetailsProps {
 export function RepoDetails({ repoId, focusCommand, onBack }: RepoDetailsProps) {
   const t = useTranslation()
   const client = useBackendClient()
-  const { data: repos, refetch } = useRepos()
+  const { data: repos, refetch } = useRepositoryList()
   const { data: commands, error, refetch: readCommands } = useQuery(repoCommandsQuery(client, repoId))
   const repo = repos?.find(({ id }) => id === repoId)
   if (repos && !repo) return <Gone look={refetch} onBack={onBack} />
@@ -61,7 +61,7 @@ function RepoCard({ repo, commands, focusCommand, onBack }: RepoCardProps) {
   const t = useTranslation()
   const { app } = useBackendClient()
   const { id, path, name, customName, branchPrefix, trusted, trustedVia } = repo
-  const { data: repos = [] } = useRepos()
+  const { data: repos = [] } = useRepositoryList()
   const title = repoDisplayNames(repos).get(id) ?? name
   const save = (patch: RepoPatch) => app.updateRepo(id, patch)
   const { data: inspection } = useQuery({

@@ -10,7 +10,7 @@ import { TruncationTooltip } from '#ui/components/primitives/tooltip/truncation-
 import { queryKeys } from '#ui/foundation/cache/query-keys.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { useRepos } from '#ui/work/tasks/places.ts'
+import { useRepositoryList } from '#ui/work/tasks/places.ts'
 import { branchEvidence, evidenceText, type BranchRow as Row } from './branches.ts'
 import styles from './cleanup.module.css'
 import { branchLandedQuery } from './use-inventory.ts'
@@ -63,7 +63,7 @@ function BranchConflicts({ repoId, branch }: { repoId: string; branch: string })
   const t = useTranslation()
   const { git } = useBackendClient()
   const [isAsked, ask] = useState(false)
-  const { data: repos } = useRepos()
+  const { data: repos } = useRepositoryList()
   const path = repos?.find(({ id }) => id === repoId)?.path
   const { data, error } = useQuery({
     queryKey: queryKeys.branchConflicts(path ?? '', branch),

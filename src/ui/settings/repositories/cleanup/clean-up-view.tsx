@@ -23,7 +23,7 @@ import { DeletionSummary } from '#ui/changes/worktrees/deletion-summary.tsx'
 import { FateTags, KeptFilesNote } from '#ui/changes/worktrees/deletion-views.tsx'
 import { useWorktreeIdleDays } from '#ui/changes/data/worktree-inventory.ts'
 import { useAgentSessions } from '#ui/session/data/roster.ts'
-import { useRepos } from '#ui/work/tasks/places.ts'
+import { useRepositoryList } from '#ui/work/tasks/places.ts'
 import { useTasks, useUnlistedTasks } from '#ui/work/tasks/tasks.ts'
 import { Subpage } from '#ui/components/settings/subpage.tsx'
 import { FailedRead } from '#ui/settings/frame/failed-read.tsx'
@@ -63,7 +63,7 @@ export function CleanUpView({ title, onBack }: { title: string; onBack: () => vo
   const t = useTranslation()
   const { git } = useBackendClient()
   const queryClient = useQueryClient()
-  const { data: repos = noRepos } = useRepos()
+  const { data: repos = noRepos } = useRepositoryList()
   const { data: tasks = noTasks } = useTasks()
   const { data: sessions = noSessions } = useAgentSessions()
   const { inventory, entries, error, refetch, refresh, isRefreshing, isInspecting } = useWorktreeInventory()

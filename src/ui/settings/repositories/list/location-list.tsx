@@ -17,7 +17,7 @@ import { shortenHome, useHomeFolder } from '#ui/foundation/home-folder.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useSettingsSections } from '#ui/shell/hooks/use-settings-sections.ts'
 import { reportTaskFailure } from '#ui/work/tasks/task-action.ts'
-import { useFsResources, useRepos } from '#ui/work/tasks/places.ts'
+import { useFsResources, useRepositoryList } from '#ui/work/tasks/places.ts'
 import { useBusyTerminals } from '#ui/work/tasks/task-worktrees.ts'
 import { useTaskCounts } from '#ui/work/tasks/tasks.ts'
 import { EndingPrograms } from '#ui/tasks/resources/worktrees/ending-programs.tsx'
@@ -33,7 +33,7 @@ type LocationItem = { id: string; name: string; path: string } & (
 
 /** Every repository, then every folder. What was copied for a task belongs to that task alone. */
 function useLocationItems(): { items: readonly LocationItem[]; loading: boolean; error: Error | null } {
-  const { data: repos, error: reposError } = useRepos()
+  const { data: repos, error: reposError } = useRepositoryList()
   const { data: resources, error: resourcesError } = useFsResources()
   const items = useMemo(() => {
     const names = repoDisplayNames(repos ?? [])

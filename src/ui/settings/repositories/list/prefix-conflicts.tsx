@@ -4,7 +4,7 @@ import { settings } from '#contract/settings/values.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { useAppSetting } from '#ui/foundation/settings/app-settings.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { useRepos } from '#ui/work/tasks/places.ts'
+import { useRepositoryList } from '#ui/work/tasks/places.ts'
 import styles from '../repositories.module.css'
 
 /** The repositories in which a branch keeps the prefix for all of them from being used. */
@@ -13,7 +13,7 @@ export function PrefixConflicts() {
   const { app } = useBackendClient()
   const { value } = useAppSetting(settings['tasks.branch-prefix'].key)
   const prefix = typeof value === 'string' ? value : ''
-  const { data: repos = [] } = useRepos()
+  const { data: repos = [] } = useRepositoryList()
   const { data: matches = [] } = useQuery({
     queryKey: ['branchPrefixMatches', prefix],
     queryFn: () => app.checkBranchPrefix(prefix),

@@ -15,7 +15,7 @@ import { SettingsSection } from '#ui/components/settings/settings-section.tsx'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { reportTaskFailure } from '#ui/work/tasks/task-action.ts'
-import { useRepos } from '#ui/work/tasks/places.ts'
+import { useRepositoryList } from '#ui/work/tasks/places.ts'
 import { Subpage } from '#ui/components/settings/subpage.tsx'
 import { FailedRead } from '#ui/settings/frame/failed-read.tsx'
 import { Gone } from '../card/gone.tsx'
@@ -34,7 +34,7 @@ export function NewProject({ onBack, onCreated }: NewProjectProps) {
   const { app } = useBackendClient()
   const [name, setName] = useState('')
   const [repoIds, setRepoIds] = useState<readonly string[]>([])
-  const { data: repos = [] } = useRepos()
+  const { data: repos = [] } = useRepositoryList()
   const { mutateAsync, isPending, isSuccess } = useMutation({
     mutationFn: () => app.createProject(name.trim(), [...repoIds]),
     onError: (error) => reportTaskFailure('settings.projects.createFailed', error),
@@ -104,7 +104,7 @@ export function ProjectDetails({ projectId, onBack }: { projectId: string; onBac
   const t = useTranslation()
   const { app } = useBackendClient()
   const { data: projects, error, refetch } = useQuery(projectsQuery(useBackendClient()))
-  const { data: repos = [] } = useRepos()
+  const { data: repos = [] } = useRepositoryList()
   const [isAsking, setAsking] = useState(false)
   const { mutate: remove, isPending } = useMutation({
     mutationFn: () => app.deleteProject(projectId),

@@ -4,12 +4,12 @@ import { openLauncher } from '#ui/foundation/launcher/launcher-state.ts'
 import { sessionDrafts } from '#ui/session/composer/drafts/session-drafts.ts'
 import type { SessionTarget } from '#ui/session/view/session-pane.ts'
 import { picksToGoOnWith } from '#ui/session/workspace/sources/new-session-from-source.ts'
-import { useRepos } from '#ui/work/tasks/places.ts'
+import { useRepositoryList } from '#ui/work/tasks/places.ts'
 import { toLauncherSeed } from './launcher-seeds.ts'
 
 /** Opens the launcher with everything filled in but the prompt, and with what was written for it. */
 export function useContinuationAsTask() {
-  const { data: repos } = useRepos()
+  const { data: repos } = useRepositoryList()
   return useMemo(
     () => (source: SessionRecord, target?: SessionTarget) => {
       const { id: sessionId, label: title, repoId, worktreeId } = source

@@ -4,7 +4,7 @@ import type { RepoRecord } from '#common/repositories/catalog.ts'
 import { launchStrategyFromParams } from '#ui/foundation/links/launch-strategy.ts'
 import { createStoredValue } from '#ui/foundation/stored-value.ts'
 import { createId } from '#ui/session/composer/attachments/composer-attachment.ts'
-import { useRepos } from '#ui/work/tasks/places.ts'
+import { useRepositoryList } from '#ui/work/tasks/places.ts'
 import { useTasks } from '#ui/work/tasks/tasks.ts'
 import { defaultStrategyValue, useWorkingCopyMode, type WorkingCopyMode } from '../repo/strategy-value.ts'
 import { sameDraftValue } from '../staged/new-task-draft.ts'
@@ -60,7 +60,7 @@ function followMode(staged: StagedResources, mode: WorkingCopyMode): StagedResou
  */
 export function useAutoSeed({ change }: TaskComposition, staged: StagedResources | undefined): boolean {
   const isWanted = staged !== undefined && asksForPlace(staged)
-  const { data: repos = [], isPending } = useRepos()
+  const { data: repos = [], isPending } = useRepositoryList()
   const { memory, historical, settled } = useMemoryAndHistory(isWanted)
   const [mode] = useWorkingCopyMode()
   const isReady = isWanted && settled && !isPending

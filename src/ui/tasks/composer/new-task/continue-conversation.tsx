@@ -2,7 +2,7 @@ import { settings } from '#contract/settings/values.ts'
 import type { ShowTaskRequest } from '#ui/foundation/routes/show-task.ts'
 import { useAppSetting } from '#ui/foundation/settings/app-settings.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { useRepos } from '#ui/work/tasks/places.ts'
+import { useRepositoryList } from '#ui/work/tasks/places.ts'
 import { useLiveExternalCount } from '#ui/tasks/dialogs/external/external-conversations.ts'
 import { ExternalSessionsPanel } from '#ui/tasks/dialogs/external/external-panel.tsx'
 import { useCreateTaskFromExternal } from '#ui/tasks/dialogs/external/use-external-menu.ts'
@@ -21,7 +21,7 @@ interface ContinueConversationProps {
 /** In place of a new task's prompt: what was begun outside of Orvane in the places that the person has chosen, else in any. */
 export function ContinueConversation({ staged, onBack, showTask }: ContinueConversationProps) {
   const t = useTranslation()
-  const { data: repos = [] } = useRepos()
+  const { data: repos = [] } = useRepositoryList()
   // The composer begins in the repository of the last task, which says nothing about where a conversation was held.
   const isChosen = staged.appliedAutoSeed === null || staged.autoSeedLocked
   const repoPaths = isChosen ? staged.repos.map(({ config }) => config.repoPath) : []

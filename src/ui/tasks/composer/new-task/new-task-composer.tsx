@@ -29,7 +29,7 @@ import { createAgentSuggestions } from '#ui/session/composer/suggestions/agent-s
 import { useComposerFocus } from '#ui/session/composer/use-composer-focus.ts'
 import { ContinueExternalPill } from '#ui/session/workspace/external/continue-external.tsx'
 import { preferredActionKeys, sortActions } from '#ui/work/items/preferred-actions.ts'
-import { useFsResources, useRepos } from '#ui/work/tasks/places.ts'
+import { useFsResources, useRepositoryList } from '#ui/work/tasks/places.ts'
 import { AddResourceDialog } from '#ui/tasks/dialogs/dialogs.tsx'
 import { nameOfCloneUrl } from '#ui/work/launch/pasted-repo.ts'
 import { repoPlaceKey } from '#ui/tasks/launch/places/place-key.ts'
@@ -361,7 +361,7 @@ function useIssuePrompt({ links }: StagedResources): string {
 
 /** Places that nobody has trusted are asked about before their code runs. */
 function useTrustQuestion({ repos: staged, folders }: StagedResources) {
-  const { data: repos = [] } = useRepos()
+  const { data: repos = [] } = useRepositoryList()
   const { data: resources = [] } = useFsResources()
   const [ask, setAsk] = useState<UntrustedStagedLocations | null>(null)
   return {

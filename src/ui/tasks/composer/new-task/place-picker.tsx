@@ -17,7 +17,7 @@ import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { shortenHome, useHomeFolder } from '#ui/foundation/home-folder.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useLatest } from '#ui/foundation/helpers/use-latest.ts'
-import { useFsResources, useRepos } from '#ui/work/tasks/places.ts'
+import { useFsResources, useRepositoryList } from '#ui/work/tasks/places.ts'
 import { useOpenFolderPick } from '#ui/tasks/dialogs/add/locations/use-open-folder-pick.ts'
 import { AddRepoTab } from '#ui/work/composer/composer-card.tsx'
 import styles from './new-task.module.css'
@@ -44,7 +44,7 @@ export function PlacePicker({ onPick, onOpening, onClone, onMore }: PlacePickerP
   const [search, setSearch] = useState('')
   const [problem, setProblem] = useState<string>()
   const isOpenNow = useLatest(isOpen)
-  const { data: repos = [] } = useRepos()
+  const { data: repos = [] } = useRepositoryList()
   const { data: resources = [] } = useFsResources()
   const folder = useOpenFolderPick(onPick)
   const home = useHomeFolder()

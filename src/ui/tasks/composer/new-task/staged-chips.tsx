@@ -9,7 +9,7 @@ import type { IconComponent } from '#ui/components/primitives/icons/icon-class.t
 import { Spinner } from '#ui/components/primitives/status/spinner.tsx'
 import { OptionalTooltip } from '#ui/components/primitives/tooltip/optional-tooltip.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { useRepos } from '#ui/work/tasks/places.ts'
+import { useRepositoryList } from '#ui/work/tasks/places.ts'
 import { itemRefOf } from '#ui/work/launch/launch-task.ts'
 import { linkIcons } from '#ui/work/rows/resource-icons.tsx'
 import { ComposerChipRow } from '#ui/work/composer/composer-card.tsx'
@@ -41,7 +41,7 @@ const noRepositories: readonly RepoRecord[] = []
 export function StagedResourceChips(props: StagedResourceChipsProps) {
   const { staged, prompt, unreadPastes, onChangeRepo, onChangeClone, onRemove, onRemoveSource, restoreFocus } = props
   const t = useTranslation()
-  const { data: repos = noRepositories } = useRepos()
+  const { data: repos = noRepositories } = useRepositoryList()
   const names = repoDisplayNames(repos)
   const { files, folders, links, pasteRecords, pendingClones, sourceSession, stagedUploads } = staged
   const identifier = links.find(({ kind }) => kind === 'issue')?.identifier ?? undefined

@@ -7,7 +7,7 @@ import { KeyValueTable } from '#ui/components/primitives/tooltip/key-value-table
 import { OptionalTooltip } from '#ui/components/primitives/tooltip/optional-tooltip.tsx'
 import { usePages } from '#ui/foundation/routes/page-directory.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { useRepos, useRepoWorktrees } from '#ui/work/tasks/places.ts'
+import { useRepositoryList, useRepoWorktrees } from '#ui/work/tasks/places.ts'
 import type { RepoStrategyValue } from '#ui/work/composer/staged-resources.ts'
 import { BranchLockTooltip, SlotPopover } from './occupancy-card.tsx'
 import { StrategyPicker } from './strategy-picker.tsx'
@@ -39,7 +39,7 @@ export function StagedRepoChip(props: StagedRepoChipProps) {
   const [mode] = useWorkingCopyMode()
   const pinned = isPinnedPlace(config)
   // Git runs nowhere else.
-  const isTrusted = useRepos().data?.find(({ id }) => id === config.repoId)?.trusted ?? true
+  const isTrusted = useRepositoryList().data?.find(({ id }) => id === config.repoId)?.trusted ?? true
   const repo = { id: config.repoId, path: config.repoPath }
   const value = repoConfigToStrategyValue(config, defaultStrategyValue(mode))
   // A new worktree needs none: it starts from the default one, as fresh as that is when the task starts.

@@ -9,7 +9,7 @@ import { Popover, PopoverContent, PopoverTrigger } from '#ui/components/primitiv
 import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
 import { matchesSearch } from '#ui/components/surfaces/command-list.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { useRepos, useRepoWorktrees } from '#ui/work/tasks/places.ts'
+import { useRepositoryList, useRepoWorktrees } from '#ui/work/tasks/places.ts'
 import { useTasksForWorktree } from '#ui/work/tasks/task-worktrees.ts'
 import type { RepoStrategyValue } from '#ui/work/composer/staged-resources.ts'
 import { BranchList, type BranchListHandle } from './branch-list.tsx'
@@ -66,7 +66,7 @@ function PickerContent({
   const t = useTranslation()
   const list = useRef<BranchListHandle>(null)
   const [query, setQuery] = useState('')
-  const isTrusted = useRepos().data?.find(({ id }) => id === repo.id)?.trusted ?? true
+  const isTrusted = useRepositoryList().data?.find(({ id }) => id === repo.id)?.trusted ?? true
   const { data: records, error, refetch } = useBranchList(repo.path, isTrusted)
   const { data: worktrees = [] } = useRepoWorktrees(isTrusted ? repo : undefined)
   const details = useHoverIntent<string>()
@@ -211,7 +211,7 @@ interface NewBranchNameProps {
 }
 
 function NewBranchName({ repoId, value, prompt, identifier, branchNames, onChange, onDone }: NewBranchNameProps) {
-  const repo = useRepos().data?.find(({ id }) => id === repoId)
+  const repo = useRepositoryList().data?.find(({ id }) => id === repoId)
   // A place keeps the name without the space that stands at its end before the next word.
   const [text, setText] = useState(value.branchName)
   const enabled = value.branchName === ''

@@ -21,7 +21,7 @@ import { useAddDialogSource, useResourceActionSource } from '#ui/providers/add-d
 import { useLiveAnnouncer } from '#ui/providers/add-dialog/use-live-announcer.tsx'
 import { usePendingResourceChanges } from '#ui/providers/add-dialog/use-pending-resource-changes.ts'
 import { useRemovalPlanFor } from '#ui/providers/previews/removal-plan.ts'
-import { useRepos } from '#ui/work/tasks/places.ts'
+import { useRepositoryList } from '#ui/work/tasks/places.ts'
 import { useTaskResources } from '#ui/work/tasks/task-resources.ts'
 import { RepoNamesContext } from '../list/repo-names.ts'
 import { useResourceWrites } from '../list/use-resource-writes.tsx'
@@ -72,7 +72,7 @@ export function AddResourceDialog(props: AddResourceDialogProps) {
   // A phone shows one thing at a time, and begins with the kinds when they were asked for.
   const begins = isPhone && initialCategory === 'kinds' ? null : first
   const category = chosen === undefined ? begins : chosen
-  const { data: repos } = useRepos()
+  const { data: repos } = useRepositoryList()
   const repoNames = useMemo(() => repoDisplayNames(repos ?? []), [repos])
 
   function open(next: ResourceCategory): void {

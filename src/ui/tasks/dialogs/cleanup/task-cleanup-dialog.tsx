@@ -25,7 +25,7 @@ import {
   LockedWorktreeLine,
   UnsafeDeletionText,
 } from '#ui/changes/worktrees/deletion-views.tsx'
-import { useRepos } from '#ui/work/tasks/places.ts'
+import { useRepositoryList } from '#ui/work/tasks/places.ts'
 import { useBusyTerminals, useTasksWorktreeGuards } from '#ui/work/tasks/task-worktrees.ts'
 import { EndingPrograms } from '#ui/tasks/resources/worktrees/ending-programs.tsx'
 import dialogStyles from '#ui/work/tasks/dialogs.module.css'
@@ -108,7 +108,7 @@ export function TaskCleanupDialog({ operation, tasks, onClose, onDone }: TaskCle
   }
 
   const severalRepos = new Set(guards.map(({ repoId }) => repoId)).size > 1
-  const repoNames = repoDisplayNames(useRepos().data ?? [])
+  const repoNames = repoDisplayNames(useRepositoryList().data ?? [])
   const { progress } = retirement
   const isPending = isChecking || retirement.isPending
   const count = tasks.length

@@ -15,7 +15,7 @@ import {
 } from '#ui/components/primitives/dialog/dialog.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { byteSize } from '#ui/session/byte-size.ts'
-import { useRepos } from '#ui/work/tasks/places.ts'
+import { useRepositoryList } from '#ui/work/tasks/places.ts'
 import dialogStyles from '#ui/work/tasks/dialogs.module.css'
 import { PreviewSection, TruncatedPreviewText } from './preview-parts.tsx'
 import { cloneChoice, unmapped } from './repo-choices.ts'
@@ -175,7 +175,7 @@ const leaveOut = 'none'
 
 function RepositoryChoice({ repository: { name, remoteUrl }, value, disabled, onChange }: RepositoryChoiceProps) {
   const t = useTranslation()
-  const { data: repos = [] } = useRepos()
+  const { data: repos = [] } = useRepositoryList()
   const names = repoDisplayNames(repos)
   return (
     <div className={styles.repository}>

@@ -5,7 +5,7 @@ import { useTrustResourceFolders } from '#ui/changes/trust/use-trust-resource-fo
 import { pageLog } from '#ui/foundation/diagnostics/page-log.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { usePendingLaunchInfo } from '#ui/work/launch/launch-facts.ts'
-import { useFsResources, useRepos } from '#ui/work/tasks/places.ts'
+import { useFsResources, useRepositoryList } from '#ui/work/tasks/places.ts'
 import { joinNames } from '../partial-launch.ts'
 import type { PendingLaunch } from '../pending-launch.ts'
 import { pendingLaunchStore, usePendingLaunch } from '../pending-launches.ts'
@@ -67,7 +67,7 @@ interface UntrustedLaunchViewProps {
 
 export function UntrustedLaunchView({ props, locations, relaunch }: UntrustedLaunchViewProps) {
   const t = useTranslation()
-  const { data: repos = [] } = useRepos()
+  const { data: repos = [] } = useRepositoryList()
   const { data: resources = [] } = useFsResources()
   const { trust, state } = useTrustResourceFolders(locations, () => (relaunch ?? props.onRetry)?.())
   const names = repoDisplayNames(repos)

@@ -12,7 +12,7 @@ import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { terminalsQuery } from '#ui/foundation/terminals/terminals-query.ts'
 import { useAgentSessions } from '#ui/session/data/roster.ts'
 import { useNow } from '#ui/shell/hooks/use-now.ts'
-import { useRepos } from '#ui/work/tasks/places.ts'
+import { useRepositoryList } from '#ui/work/tasks/places.ts'
 import { useTaskStages } from '#ui/work/tasks/task-stages.ts'
 import { useArchiveSearch, useKnownTasks } from '#ui/work/tasks/archive.ts'
 import { mostPressing } from '../rail/rail-controls.tsx'
@@ -31,7 +31,7 @@ function useSwitcherRows(withArchive: boolean) {
   const { tasks = none } = useKnownTasks()
   const { findings, hasMore, readMore } = useArchiveSearch(wholeArchive, { isWanted: withArchive })
   const { data: sessions = none } = useAgentSessions()
-  const { data: repos = none } = useRepos()
+  const { data: repos = none } = useRepositoryList()
   const { data: stages } = useTaskStages()
   const { data: terminals = none } = useQuery(terminalsQuery(useBackendClient()))
   const rows = useMemo(() => {

@@ -5,7 +5,7 @@ import type { TaskSummary } from '#common/tasks/task-summary.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { groupTaskSwitcherSections } from '#ui/session/workspace/switcher/task-switcher.ts'
 import { useTaskLinkCorrelations } from '#ui/providers/data/link-correlations.ts'
-import { useRepos } from '#ui/work/tasks/places.ts'
+import { useRepositoryList } from '#ui/work/tasks/places.ts'
 import type { TaskContents } from '../data/task-contents.ts'
 import { buildRailSections, railItemLabel, type RailSection, type ShownBranchPullRequest } from './rail-sections.ts'
 
@@ -28,7 +28,7 @@ function useBranchPullRequests(task: TaskSummary): ShownBranchPullRequest[] {
 export function useRailSections(task: TaskSummary, contents: TaskContents): RailSection[] {
   const { sessions, archivedSessions, terminals, resources } = contents
   const t = useTranslation()
-  const { data: repos } = useRepos()
+  const { data: repos } = useRepositoryList()
   const branchPullRequests = useBranchPullRequests(task)
   const mayStart = task.status !== 'archived'
   return useMemo(() => {

@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react'
 import type { WorktreeDeletionGuard } from '#common/git/deletion-guard.ts'
 import type { RepoRecord } from '#common/repositories/catalog.ts'
 import type { WorktreeResource } from '#common/tasks/task-resources.ts'
-import { useRepos } from '#ui/work/tasks/places.ts'
+import { useRepositoryList } from '#ui/work/tasks/places.ts'
 import { useWorktreeDeletionGuard } from '#ui/work/tasks/task-worktrees.ts'
 import { planWorktreeCleanup, type WorktreeCleanupPlan } from './cleanup-state.ts'
 import { useRootedSessions } from './rooted-sessions.ts'
@@ -25,7 +25,7 @@ export function useWorktreeDeletionCheck(
   taskId: string,
   enabled: boolean,
 ): WorktreeDeletionCheck {
-  const repos = useRepos({ enabled })
+  const repos = useRepositoryList({ enabled })
   const repo = repos.data?.find(({ id }) => id === worktree?.repo.id) ?? null
   const worktreePath = worktree?.path ?? null
   const isAsked = enabled && repo !== null && worktreePath !== null && !worktree?.isMain && !worktree?.goneAt

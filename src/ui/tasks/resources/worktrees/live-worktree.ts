@@ -3,7 +3,7 @@ import type { RepoRecord } from '#common/repositories/catalog.ts'
 import type { WorktreeResource } from '#common/tasks/task-resources.ts'
 import { baseName } from '#common/text/base-name.ts'
 import { errorCodeOf } from '#ui/foundation/client/errors.ts'
-import { useRepos, useRepoWorktrees } from '#ui/work/tasks/places.ts'
+import { useRepositoryList, useRepoWorktrees } from '#ui/work/tasks/places.ts'
 
 /** A worktree of a task as it stands on the disk now. */
 export interface LiveWorktree {
@@ -25,7 +25,7 @@ export interface LiveWorktree {
 }
 
 export function useLiveWorktree(worktree: WorktreeResource): LiveWorktree {
-  const repos = useRepos()
+  const repos = useRepositoryList()
   const repo = repos.data?.find(({ id }) => id === worktree.repo.id)
   const listed = useRepoWorktrees(repo?.trusted ? repo : undefined)
   const entry = listed.data?.find(({ id }) => id === worktree.worktreeId)

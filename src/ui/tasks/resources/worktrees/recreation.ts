@@ -3,7 +3,7 @@ import type { WorktreeResource } from '#common/tasks/task-resources.ts'
 import { baseName } from '#common/text/base-name.ts'
 import { toast } from '#ui/components/toasts/toast.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { useRepos } from '#ui/work/tasks/places.ts'
+import { useRepositoryList } from '#ui/work/tasks/places.ts'
 import { useRecreateWorktree } from '#ui/work/tasks/task-resources.ts'
 
 export interface WorktreeRecreation {
@@ -16,7 +16,7 @@ export interface WorktreeRecreation {
 /** Makes a worktree again whose folder is gone, on its branch or a new one. */
 export function useWorktreeRecreation(): WorktreeRecreation {
   const t = useTranslation()
-  const repos = useRepos()
+  const repos = useRepositoryList()
   const repoPathOf = ({ repo }: WorktreeResource) => repos.data?.find(({ id }) => id === repo.id)?.path
   const { mutateAsync, isPending } = useRecreateWorktree()
 

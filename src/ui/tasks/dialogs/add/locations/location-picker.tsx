@@ -23,7 +23,7 @@ import { AddDialogEmptyState, PickBadge } from '#ui/providers/add-dialog/pick-ro
 import { AddDialogSearchInput } from '#ui/providers/add-dialog/search-input.tsx'
 import { cloneOrAdoptRepository } from '#ui/providers/data/clone-repository.ts'
 import { defaultStrategyValue, useWorkingCopyMode } from '#ui/tasks/composer/repo/strategy-value.ts'
-import { useFsResources, useRepos } from '#ui/work/tasks/places.ts'
+import { useFsResources, useRepositoryList } from '#ui/work/tasks/places.ts'
 import type { AddResourceTarget, LocationView } from '../dialog-input.ts'
 import {
   locationItems,
@@ -58,7 +58,7 @@ export function LocationPicker({ mode, picks, onChange, initialView }: LocationP
   const t = useTranslation()
   const { app, git } = useBackendClient()
   const queryClient = useQueryClient()
-  const { data: repos = noRepos, isPending } = useRepos()
+  const { data: repos = noRepos, isPending } = useRepositoryList()
   const { data: resources = [] } = useFsResources()
   const home = useHomeFolder()
   const [workingCopy] = useWorkingCopyMode()

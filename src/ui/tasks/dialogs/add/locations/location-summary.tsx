@@ -9,7 +9,7 @@ import type { Translator } from '#contract/messages/translator.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { PickBadge, RemoveToggle } from '#ui/providers/add-dialog/pick-rows.tsx'
 import { StagedRepoChip } from '#ui/tasks/composer/repo/staged-repo-chip.tsx'
-import { useRepos } from '#ui/work/tasks/places.ts'
+import { useRepositoryList } from '#ui/work/tasks/places.ts'
 import { usePendingTaskWorktrees } from '#ui/work/tasks/task-worktrees.ts'
 import type { AddResourceTarget } from '../dialog-input.ts'
 import { replaceConfig, setRemoved, togglePick, withoutClone, type LocationPicks } from './location-picks.ts'
@@ -27,7 +27,7 @@ interface LocationSummaryProps {
 /** Where the task works, and will work once the picks are saved. */
 export function LocationSummary({ target, resources, picks, onChange }: LocationSummaryProps) {
   const t = useTranslation()
-  const names = repoDisplayNames(useRepos().data ?? [])
+  const names = repoDisplayNames(useRepositoryList().data ?? [])
   const taskId = target.mode === 'task' ? target.taskId : undefined
   const pending = usePendingTaskWorktrees(taskId)
   const places = resources.flatMap((resource): PlaceResource[] =>
