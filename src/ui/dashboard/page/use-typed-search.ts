@@ -67,22 +67,29 @@ export function useTypedSearch(
   const shown = keep(typed?.search ?? asked)
   const settle = useEffectEvent(() => {
     if (!typed || typed.sent === typed.search) return
-    setTyped({ ...typed, sent: typed.search })
-    onSettled(typed.search)
+    const { tabId: of, search } = typed
+    // The list may still be drawing words that were typed since. They stay.
+    setTyped((latest) => (latest && latest.tabId === of ? { ...latest, sent: search } : latest))
+    onSettled(search)
   })
   useEffect(() => {
     if (!stored) return
     const timer = setTimeout(settle, pauseMs)
     return () => clearTimeout(timer)
   }, [stored])
-  const latest = useLatest({ tabId, shown, seen: asked, sent: typed?.sent ?? null })
+  const drawn = useLatest<Typed>({ tabId, search: shown, seen: asked, sent: null })
   const change = useCallback(
     (next: TaskSearch) => {
-      const { shown: before, ...known } = latest.current
+      const { current } = drawn
       // The field has its letter before the list is drawn. What is equal stays the same, and nothing is counted anew for it.
-      startTransition(() => setTyped({ ...known, search: replaceEqualDeep(before, next) }))
+      startTransition(() =>
+        setTyped((latest) => {
+          const known = latest && latest.tabId === current.tabId ? latest : current
+          return { ...known, search: replaceEqualDeep(known.search, next) }
+        }),
+      )
     },
-    [latest],
+    [drawn],
   )
   return {
     search: shown,
