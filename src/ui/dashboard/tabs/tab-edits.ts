@@ -11,9 +11,11 @@ type Tab = Pick<DashboardView, 'id' | 'state'>
 export interface TabEdits extends Pick<PageValue<ReadonlyMap<string, JsonRecord>>, 'read' | 'subscribe'> {
   /** `changes` has only what the person has changed, and null for a field that goes. */
   edit: (tab: Pick<Tab, 'id'>, changes: JsonRecord) => void
-  /** Saves at once what waits. */
+  /** Saves what waits: at once, or when the save before it has ended. */
   flush: () => void
-  /** Saves what could not be saved before. */
+  /** Saves what waits before the page ends. */
+  flushLast: () => void
+  /** Saves what could not be saved before, also where the answer to a save was lost. */
   retry: () => void
   /** Ends the edits that the back end has without an answer to their save, and those of tabs that are gone. */
   observe: (tabs: readonly Tab[]) => void
@@ -29,6 +31,13 @@ export function createTabEdits(save: (id: string, changes: JsonRecord) => Promis
   /** The fields of each tab that are still to be sent. */
   const waiting = new Map<string, Set<string>>()
   const failed = new Map<string, Set<string>>()
+  /**
+   * The save of each tab that is on its way. A second one could overtake it, and then the first would be what is kept; and a
+   * list that was read between them would bring back what the person had before.
+   */
+  const saving = new Map<string, JsonRecord>()
+  /** Tabs whose next save waits for the one before it. */
+  const due = new Set<string>()
   let timer: ReturnType<typeof setTimeout> | undefined
 
   const note = (fields: Map<string, Set<string>>, id: string, names: Iterable<string>) => {
@@ -44,30 +53,48 @@ export function createTabEdits(save: (id: string, changes: JsonRecord) => Promis
       edits.set(new Map(left.filter(([, changes]) => Object.keys(changes).length > 0)))
     }
   }
-  function flush(): void {
-    clearTimeout(timer)
-    for (const [id, fields] of waiting) {
-      const changes = Object.entries(edits.read().get(id) ?? {}).filter(([field]) => fields.has(field))
-      const sent = Object.fromEntries(changes)
-      // What was changed again meanwhile is saved anew.
-      const isSent = (field: string) =>
-        field in sent && edits.read().get(id)?.[field] === sent[field] && !waiting.get(id)?.has(field)
-      if (changes.length === 0) continue
-      void save(id, sent).then(
+  function end(id: string, sent: JsonRecord): void {
+    if (saving.get(id) !== sent) return
+    saving.delete(id)
+    if (due.delete(id)) send(id)
+  }
+  function send(id: string): void {
+    const fields = waiting.get(id)
+    if (!fields) return
+    if (saving.has(id)) return void due.add(id)
+    waiting.delete(id)
+    const changes = Object.entries(edits.read().get(id) ?? {}).filter(([field]) => fields.has(field))
+    if (changes.length === 0) return
+    const sent = Object.fromEntries(changes)
+    // What was changed again meanwhile is saved anew.
+    const isSent = (field: string) =>
+      field in sent && edits.read().get(id)?.[field] === sent[field] && !waiting.get(id)?.has(field)
+    saving.set(id, sent)
+    void save(id, sent)
+      .then(
         () => keep((other, field) => other !== id || !isSent(field)),
         () => note(failed, id, Object.keys(sent).filter(isSent)),
       )
-    }
-    waiting.clear()
+      .then(() => end(id, sent))
+  }
+  function flush(): void {
+    clearTimeout(timer)
+    for (const id of waiting.keys()) send(id)
+  }
+  function flushLast(): void {
+    saving.clear()
+    due.clear()
+    flush()
   }
   return {
     read: edits.read,
     subscribe: edits.subscribe,
     flush,
+    flushLast,
     retry() {
       for (const [id, fields] of failed) note(waiting, id, fields)
       failed.clear()
-      flush()
+      flushLast()
     },
     edit({ id }, changes) {
       const known = edits.read().get(id) ?? {}

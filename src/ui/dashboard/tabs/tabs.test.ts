@@ -119,6 +119,7 @@ test('an edit sends what has changed, once, and lasts until it is saved', async 
 
   // Whoever takes a change back leaves the list of tabs as it was. What others change of the tab later must be seen.
   fails = false
+  await settle()
   edits.edit(tab, { q: 'old', sort: 'name' })
   edits.flush()
   edits.edit(tab, { q: 'older' })
@@ -127,6 +128,30 @@ test('an edit sends what has changed, once, and lasts until it is saved', async 
   edits.flush()
   await vi.waitFor(() => expect(edits.read().size).toBe(0))
   expect(saves).toEqual([{ q: 'old', sort: 'name' }, { q: 'older' }])
+})
+
+test('the words before are saved before the last ones, and don’t come back when they are read between', async () => {
+  const saves: { changes: object; end: () => void }[] = []
+  const edits = createTabEdits((_id, changes) => new Promise<void>((end) => void saves.push({ changes, end })))
+  const tab = tabOf('t')
+  for (const q of ['cart', null]) {
+    edits.edit(tab, { q })
+    edits.flush()
+  }
+  edits.observe([tab])
+  expect(edits.read().get('t')).toEqual({ q: null })
+  expect(saves.map(({ changes }) => changes)).toEqual([{ q: 'cart' }])
+  saves[0]!.end()
+  await vi.waitFor(() => expect(saves.map(({ changes }) => changes)).toEqual([{ q: 'cart' }, { q: null }]))
+  saves[1]!.end()
+  await vi.waitFor(() => expect(edits.read().size).toBe(0))
+
+  // A page that ends waits for no answer.
+  for (const q of ['a', 'b']) edits.edit(tab, { q })
+  edits.flush()
+  edits.edit(tab, { q: 'c' })
+  edits.flushLast()
+  expect(saves.slice(2).map(({ changes }) => changes)).toEqual([{ q: 'b' }, { q: 'c' }])
 })
 
 test('filters and the groups that were made with them change together', () => {

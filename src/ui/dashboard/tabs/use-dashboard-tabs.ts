@@ -54,7 +54,7 @@ function useTabStore(): TabStore {
     })
     onQuerySuccess(queryClient, queryKey, () => edits.observe(readViews(queryClient) ?? []))
     // The next page finds what was changed last.
-    window.addEventListener('pagehide', edits.flush)
+    window.addEventListener('pagehide', edits.flushLast)
     events.onReconnect?.(edits.retry)
     return { edits, list: createTabList(queryClient, edits) }
   })
