@@ -3,7 +3,7 @@ import { iconClass, type IconComponent } from '#ui/components/primitives/icons/i
 import { VisuallyHidden } from '#ui/components/primitives/visually-hidden.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 
-/** Tells which button opens an agent's settings. */
+/** For an introduction that lists the found agents: tells which button opens an agent's settings. */
 export function AgentSetupHint({ icon: Icon }: { icon: IconComponent }) {
   const t = useTranslation()
   return (

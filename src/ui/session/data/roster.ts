@@ -26,10 +26,6 @@ export const useLooseSessions = () => useAgentSessions(listLoose)
 
 const findSession = (sessions: Sessions, sessionId: string) => sessions.find(({ id }) => id === sessionId)
 
-/** @uncalled */
-export const useHasAgentSession = (sessionId: string): boolean =>
-  useAgentSessions((sessions) => findSession(sessions, sessionId) !== undefined, { enabled: false }).data ?? false
-
 export const useAgentSessionById = (sessionId: string) =>
   useAgentSessions((sessions) => findSession(sessions, sessionId), { enabled: false })
 

@@ -1,5 +1,5 @@
 import { Trash2 } from 'lucide-react'
-import type { ComponentProps, ReactNode } from 'react'
+import { useLayoutEffect, useState, type ComponentProps, type ReactNode } from 'react'
 import type { SessionRecord } from '#common/session/record.ts'
 import { Button, type ButtonProps } from '#ui/components/primitives/button/button.tsx'
 import { mergeClassNames } from '#ui/components/primitives/class-names.ts'
@@ -30,7 +30,7 @@ interface ContinueExternalEntryProps extends ComponentProps<'button'> {
   live: number
 }
 
-/** Opens the same panel from a card, where there is room for an explanation. */
+/** The card that opens the panel of these conversations, with room for an explanation. */
 export function ContinueExternalEntry({ onOpen, body, live, className, ...props }: ContinueExternalEntryProps) {
   const t = useTranslation()
   return (
@@ -72,4 +72,34 @@ export function DiscardImportButton({ session, size = 'sm', variant = 'ghost', c
       {dialog}
     </>
   )
+}
+
+const [minimumListPx, minimumCompactListPx] = [240, 160]
+const listSelector = '[data-slot="command-list"]'
+
+/** The height that a panel with a list can have above the window's lower edge; undefined until it is measured. */
+export function useAvailableListHeight(
+  container: HTMLElement | null,
+  bottomMarginPx: number,
+  isCompact: boolean,
+): number | undefined {
+  const [height, setHeight] = useState<number>()
+  useLayoutEffect(() => {
+    if (!container) return undefined
+    const measure = () => {
+      const box = container.getBoundingClientRect()
+      const listHeight = container.querySelector(listSelector)?.getBoundingClientRect().height ?? 0
+      const needed = box.height - listHeight + (isCompact ? minimumCompactListPx : minimumListPx)
+      setHeight(Math.floor(Math.max(needed, innerHeight - box.top - bottomMarginPx)))
+    }
+    measure()
+    const sizes = new ResizeObserver(measure)
+    sizes.observe(container)
+    addEventListener('resize', measure)
+    return () => {
+      sizes.disconnect()
+      removeEventListener('resize', measure)
+    }
+  }, [container, bottomMarginPx, isCompact])
+  return height
 }

@@ -4,7 +4,9 @@ import type { AgentPreset, LaunchOptions } from '#common/agents/selection/launch
 import { noLaunchOverrides, type SessionLaunchOverrides } from '#ui/work/agents/launch-choice.ts'
 import { launcherSurface, startingAgentValueFor, type StartingAgent } from '../workspace/launch/starting-agent.ts'
 
-/** An agent or one of its presets, picked from a list. */
+/** For launchers that offer agents and presets in one list. */
+
+/** An agent or one of its presets, picked from that list. */
 export interface LaunchPick {
   adapterId: string
   accountId: string | null

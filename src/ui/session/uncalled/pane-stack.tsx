@@ -26,6 +26,8 @@ import { TruncationTooltip } from '#ui/components/primitives/tooltip/truncation-
 import { createSyncBracket } from '../workspace/strips/sync-bracket.ts'
 import styles from './pane-stack.module.css'
 
+/** For pages that show several things one above the other, such as sessions and terminals. */
+
 export interface PaneDefinition {
   id: string
   title: PaneTitle

@@ -1,3 +1,5 @@
+/** For views that tell a quoted block from the rest of a text. */
+
 /** The most cells of the comparison table; a larger one would take too long. */
 const maxCells = 250_000
 

@@ -11,6 +11,7 @@ import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { useNow } from '#ui/shell/hooks/use-now.ts'
 import { useAccountRows, type AccountRow } from '#ui/work/agents/use-account-data.ts'
 import type { ResourceRowModel } from '#ui/work/menus/resource-row-model.ts'
+import { useAgentSessions } from '../data/roster.ts'
 import cardStyles from '../resume/resume-card.module.css'
 import { sessionStatusDot } from '../status/status-dot.ts'
 import statusStyles from '../status/status.module.css'
@@ -92,7 +93,7 @@ export const archivedSessionTip = (
   ],
 })
 
-/** Does the same for the menu of one session. */
+/** The entries of a session's menu that continue it with another account, and the question that may come first. */
 export function useContinueAsMenu({ session }: { session: SessionRecord }) {
   const rows = useAccountRows(session)
   const { dialog, request } = useContinueAsRequest()
@@ -106,3 +107,7 @@ export function useContinueAsMenu({ session }: { session: SessionRecord }) {
     dialog,
   }
 }
+
+/** Whether the list of sessions has this one, as far as the page has read it. */
+export const useHasAgentSession = (sessionId: string): boolean =>
+  useAgentSessions((sessions) => sessions.some(({ id }) => id === sessionId), { enabled: false }).data ?? false

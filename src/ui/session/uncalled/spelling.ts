@@ -2,7 +2,9 @@ import { translate } from '#ui/foundation/settings/locale.tsx'
 import { getHostBridge } from '#ui/foundation/host-bridge.ts'
 import { toast } from '#ui/components/toasts/toast.tsx'
 
-/** The misspelled word for which a context menu is open. */
+/** For a context menu that corrects a misspelled word. */
+
+/** The misspelled word for which the menu is open. */
 export interface SpellCheckContext {
   misspelledWord: string
   /** The caret's position when the menu opened. */

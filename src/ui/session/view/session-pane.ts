@@ -22,7 +22,7 @@ export interface SessionPane {
   onNewSessionFromSource?: (source: SessionRecord, target?: SessionTarget) => void
   /** Opens the composer of a new session that continues this one, with everything but the prompt filled in. */
   openContinuationDraft?: (source: SessionRecord, target?: SessionTarget) => void
-  /** Does the same with the conversation only up to one of its messages. */
+  /** Opens the composer of a new session that continues this one from one of its messages. */
   openDraftFromMessage?: (source: SessionRecord, boundary: SourceBoundary) => void
   /** Opens another session, of any task. */
   openSession?: (session: SessionRecord) => void

@@ -1,3 +1,5 @@
+/** For checking a speech model with a known recording. */
+
 const textAt = (view: DataView, offset: number) =>
   String.fromCharCode(...[0, 1, 2, 3].map((index) => view.getUint8(offset + index)))
 

@@ -143,8 +143,8 @@ interface WindowJumpOptions {
 }
 
 /**
- * Does the same for a transcript that was read once, as of an archived session: its older history is only in the agent
- * program's own file.
+ * Shows the requested places of a transcript that was read once, such as an archived session's. Its older history is
+ * only in the agent program's own file.
  */
 export function useWindowJumpTargets(
   sessionId: string,
