@@ -6,7 +6,7 @@ import { Button } from '#ui/components/primitives/button/button.tsx'
 import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
 import { getHostBridge } from '#ui/foundation/host-bridge.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { useLocatePath } from './disk/use-locate-path.ts'
+import { useLocateFile } from './disk/use-locate-file.ts'
 import type { FileWindowSearch } from './file-window.search.ts'
 import { FileViewer } from './viewer/file-viewer.tsx'
 import styles from './viewer/viewer.module.css'
@@ -15,7 +15,7 @@ import styles from './viewer/viewer.module.css'
 export default function FileWindowPage() {
   const t = useTranslation()
   const { path, line }: FileWindowSearch = useSearch({ strict: false })
-  const { location, error } = useLocatePath(path)
+  const { location, error } = useLocateFile(path)
   useEffect(() => {
     if (path !== undefined) document.title = baseName(path)
   }, [path])

@@ -1,6 +1,6 @@
 import { useQuery, useQueryClient } from '@tanstack/react-query'
 import { linkUrlKey } from '#common/providers/addresses/link-keys.ts'
-import { useLocatePath } from '#ui/changes/files/disk/use-locate-path.ts'
+import { useLocateFile } from '#ui/changes/files/disk/use-locate-file.ts'
 import { dashboardItemFromIssue, dashboardItemFromPullRequest, type DashboardItem } from '#ui/work/items/items.ts'
 import { useBackendClient } from '#ui/foundation/client/backend-client.ts'
 import { providerIssueQuery, providerPullRequestQuery } from '#ui/providers/data/item-queries.ts'
@@ -39,7 +39,7 @@ export function usePaletteLink(
 ): PaletteLink {
   const cached = target?.kind === 'provider' ? todos.find((entry) => isSameItem(entry, target.url)) : undefined
   const lookup = useItemLookup(target?.kind === 'provider' && !cached ? target : undefined)
-  const { location, error: locateError } = useLocatePath(target?.kind === 'path' ? target.path : undefined)
+  const { location, error: locateError } = useLocateFile(target?.kind === 'path' ? target.path : undefined)
 
   const resolve = (): ResolvedLinkTarget | undefined => {
     if (target?.kind === 'provider') return { ...target, ...(cached && { cached }), ...(lookup && { lookup }) }

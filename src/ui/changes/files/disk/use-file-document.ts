@@ -3,7 +3,7 @@ import { errorMessage } from '#common/text/error-message.ts'
 import type { FileDocument } from '../file-document.ts'
 import type { DiskFileState } from './disk-state.ts'
 import { useFileReading, useFileWatch } from './file-reading.ts'
-import { useLocatePath } from './use-locate-path.ts'
+import { useLocateFile } from './use-locate-file.ts'
 import { viewerFormatOf } from './viewer-format.ts'
 
 const nothing = () => {}
@@ -15,7 +15,7 @@ export interface DiskFile {
 
 /** A file of the back end's disk as it is now, and stays while it changes. */
 export function useFileDocument(path: string): DiskFile {
-  const { location, error: locationError, retry: locateAgain } = useLocatePath(path)
+  const { location, error: locationError, retry: locateAgain } = useLocateFile(path)
   const realPath = location?.path
   const isFile = location?.kind === 'file'
   const reading = useFileReading(realPath, isFile)

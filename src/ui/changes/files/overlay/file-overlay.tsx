@@ -15,7 +15,7 @@ import { useFileViewerLayout } from '#ui/components/panes/use-file-viewer-layout
 import { useCompactLayout } from '#ui/foundation/compact-layout.ts'
 import { useHomeFolder } from '#ui/foundation/home-folder.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { useLocatePath } from '../disk/use-locate-path.ts'
+import { useLocateFile } from '../disk/use-locate-file.ts'
 import type { FileCodeView } from '../viewer/file-code-view.ts'
 import { FileViewer, type FileViewerHandle } from '../viewer/file-viewer.tsx'
 import { PaneHeader } from '../viewer/pane-header.tsx'
@@ -55,7 +55,7 @@ export function FileOverlay({ request, origin, restoreFocus, onClose }: FileOver
   useEffect(() => follow(), [request])
 
   const { path, line, source } = shown
-  const { location } = useLocatePath(path)
+  const { location } = useLocateFile(path)
   const review = useFileReview(location, origin, onClose)
   const home = useHomeFolder()
 

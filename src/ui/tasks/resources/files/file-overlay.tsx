@@ -2,7 +2,7 @@ import { createContext, use, useMemo, useState, type ComponentType, type ReactNo
 import type { FileLocation } from '#contract/requests/directories.ts'
 import type { MenuItemProps } from '#ui/components/menus/menu-parts.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { hasChanges } from '#ui/changes/files/disk/use-locate-path.ts'
+import { hasChanges } from '#ui/changes/files/disk/use-locate-file.ts'
 import { changesViews } from '#ui/changes/changes-views.ts'
 import type { FileRequest } from '#ui/work/git/changes-views.ts'
 

@@ -9,7 +9,7 @@ export const hasChanges = (location: FileLocation | null | undefined): location 
   location?.container?.kind === 'worktree' && !location.container.ignored
 
 /** Where a file or folder lies, and whether it can be shown among the changes of its worktree. */
-export function useLocatePath(path: string | undefined) {
+export function useLocateFile(path: string | undefined) {
   const { app } = useBackendClient()
   const { data, error, refetch } = useQuery({
     queryKey: queryKeys.fileLocation(path ?? ''),
