@@ -313,7 +313,7 @@ test.each([
 ])('a path is copied as its system writes it: $copied', ({ worktreePath, copied }) => {
   const menu = rowMenu(
     { kind: 'file', path: 'src/a.ts', file: { key: { path: 'src/a.ts', section: 'unstaged' } } },
-    { t, actions: null, openTarget: null, worktreePath, selected: [], show: () => {}, hide: () => {} },
+    { t, actions: null, openInAction: null, worktreePath, selected: [], show: () => {}, hide: () => {} },
   )
   const entry = menu.flatMap(({ items }) => items).find(({ id }) => id === 'copy-path')
   expect(entry?.type === 'copy' && entry.text()).toBe(copied)

@@ -8,7 +8,7 @@ import { useFolderExpansion } from '#ui/changes/tree/view/folder-expansion.ts'
 import type { RowParts } from '#ui/changes/tree/view/tree-file.ts'
 import { EmptyList, FailedList, HiddenFilesBanner, type FileListProps } from './change-list.tsx'
 import styles from './list.module.css'
-import { useOpenTarget } from './open-target.ts'
+import { useOpenInAction } from './open-in-action.ts'
 import { rowActions, rowMenu } from './row-actions.ts'
 import { RowToolbar } from './row-toolbar.tsx'
 import { useAllFiles } from './use-all-files.ts'
@@ -28,21 +28,21 @@ export function AllFilesList(props: FileListProps) {
   const all = useAllFiles({ worktreePath, scope, untracked, filter, expansion: browsing })
   const { files, folders, search, ignoredLimit, isPending, error, retry } = all
   const { data: summary } = useTrackedSummary(worktreePath)
-  const openTarget = useOpenTarget(worktreePath)
+  const openInAction = useOpenInAction(worktreePath)
   const parts = useMemo<RowParts>(
     () => ({
-      renderKey: ({ path }) => String(openTarget?.(path).label),
+      renderKey: ({ path }) => String(openInAction?.(path).label),
       actions: (target, isTabStop) => (
         <RowToolbar
           path={target.path.replace(/\/$/, '')}
-          actions={rowActions(target, { t, actions: null, latestActions: noActions, openTarget })}
+          actions={rowActions(target, { t, actions: null, latestActions: noActions, openInAction })}
           isReachable={isTabStop}
         />
       ),
       comments,
       notes,
     }),
-    [t, openTarget, comments, notes],
+    [t, openInAction, comments, notes],
   )
 
   if (error) return <FailedList error={error} onRetry={retry} />
@@ -90,7 +90,7 @@ export function AllFilesList(props: FileListProps) {
             rowMenu(row, {
               t,
               actions: null,
-              openTarget,
+              openInAction,
               worktreePath,
               selected: selection.map(({ path }) => path),
               show,

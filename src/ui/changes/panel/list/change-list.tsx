@@ -25,7 +25,7 @@ import { narrowActions, type WorkingTreeActions } from '../working-tree-actions.
 import { foldersText, ListHeader } from './list-header.tsx'
 import styles from './list.module.css'
 import { listKeys } from './list-keys.ts'
-import { useOpenTarget } from './open-target.ts'
+import { useOpenInAction } from './open-in-action.ts'
 import { rowActions, rowMenu } from './row-actions.ts'
 import { RowToolbar } from './row-toolbar.tsx'
 import { StageCheckbox } from './stage-checkbox.tsx'
@@ -66,7 +66,7 @@ export function ChangeList(props: ChangeListProps) {
   const layout = usePageValue(listLayout)
   const expansion = useFolderExpansion(storeKey, true)
   const { files, folders, show, hide } = useShownFiles(worktreePath, props.files, status)
-  const openTarget = useOpenTarget(worktreePath)
+  const openInAction = useOpenInAction(worktreePath)
   const typed = useDeferredValue(props.filter)
   const isFiltered = typed.trim() !== ''
   const filter = useMemo(() => createPathFilter(typed), [typed])
@@ -103,7 +103,7 @@ export function ChangeList(props: ChangeListProps) {
   const parts = useMemo<RowParts>(
     () => ({
       renderKey({ path, kind }) {
-        const open = openTarget?.(path).label
+        const open = openInAction?.(path).label
         if (!actions) return String(open)
         const { paths, checked, partly, busy } = actions.stageStateOf(path)
         const isConflicted = kind === 'file' && actions.staging.conflicted.has(path)
@@ -117,7 +117,7 @@ export function ChangeList(props: ChangeListProps) {
               t,
               actions,
               latestActions,
-              openTarget: null,
+              openInAction: null,
             })
             return (
               <StageCheckbox
@@ -134,14 +134,14 @@ export function ChangeList(props: ChangeListProps) {
       actions: (target, isTabStop) => (
         <RowToolbar
           path={target.path.replace(/\/$/, '')}
-          actions={rowActions(target, { t, actions, latestActions, openTarget })}
+          actions={rowActions(target, { t, actions, latestActions, openInAction })}
           isReachable={isTabStop}
         />
       ),
       comments: props.comments,
       notes: props.notes,
     }),
-    [t, actions, latestActions, openTarget, props.comments, props.notes],
+    [t, actions, latestActions, openInAction, props.comments, props.notes],
   )
 
   /** The keys of the list's own actions. */
@@ -202,7 +202,7 @@ export function ChangeList(props: ChangeListProps) {
             rowMenu(row, {
               t,
               actions,
-              openTarget,
+              openInAction,
               worktreePath,
               selected,
               show,

@@ -8,14 +8,14 @@ import type { RowTarget } from '#ui/changes/tree/view/tree-file.ts'
 import type { RowStageState } from '../staging/staging-model.ts'
 import type { WorkingTreeActions } from '../working-tree-actions.ts'
 import { listKeyText } from './list-keys.ts'
-import type { OpenTarget } from './open-target.ts'
+import type { OpenInAction } from './open-in-action.ts'
 import type { RowAction } from './row-toolbar.tsx'
 
 interface RowContext {
   t: Translator
   /** Null where nothing can be staged: among all files, and in a commit. */
   actions: WorkingTreeActions | null
-  openTarget: ((path: string) => OpenTarget) | null
+  openInAction: ((path: string) => OpenInAction) | null
 }
 
 interface RowActionContext extends RowContext {
@@ -33,17 +33,17 @@ const nothingStaged: RowStageState = { paths: [], checked: false, partly: false,
 
 export function rowActions(
   { path, kind }: RowTarget,
-  { t, actions, latestActions, openTarget }: RowActionContext,
+  { t, actions, latestActions, openInAction }: RowActionContext,
 ): RowAction[] {
   const name = withoutSlash(path)
   const isFile = kind === 'file'
-  const target = openTarget?.(name)
+  const target = openInAction?.(name)
   const open = target && {
     id: 'open',
     label: target.label,
     ariaLabel: target.label,
     icon: ExternalLink,
-    run: target.open,
+    run: target.run,
   }
   const list: RowAction[] = open ? [open] : []
   if (!actions) return list
@@ -124,12 +124,12 @@ interface MenuContext extends RowContext, FolderVisibility {
 
 /** The menu of a row; of all selected files, when the row is one of them. */
 export function rowMenu(target: RowTarget, context: MenuContext): readonly MenuSection[] {
-  const { t, actions, openTarget, worktreePath, selected } = context
+  const { t, actions, openInAction, worktreePath, selected } = context
   const { path, kind } = target
   const name = withoutSlash(path)
   const paths = selected.length > 1 && selected.includes(path) ? selected : [path]
   const isMany = paths.length > 1
-  const opening = isMany ? undefined : openTarget?.(name)
+  const opening = isMany ? undefined : openInAction?.(name)
   const untracked = kind === 'folder' ? target.node.untracked : undefined
   const states = actions ? paths.map((each) => actions.stageStateOf(each)) : [nothingStaged]
   const stageable = [...new Set(states.flatMap((state) => state.paths))]
@@ -156,7 +156,7 @@ export function rowMenu(target: RowTarget, context: MenuContext): readonly MenuS
     {
       id: 'open',
       items: entriesOf(
-        opening && { id: 'open', type: 'action', label: opening.label, icon: ExternalLink, onSelect: opening.open },
+        opening && { id: 'open', type: 'action', label: opening.label, icon: ExternalLink, onSelect: opening.run },
         ...(untracked ? untrackedFolderEntries(t, untracked, context) : []),
       ),
     },

@@ -2,7 +2,7 @@ import type { MenuParts } from '#ui/components/menus/menu-kinds.ts'
 import type { DeferredContent } from '../menu-section.ts'
 import { AgentPickEntries } from './agent-entries.tsx'
 import { ContinueAsEntries } from './continue-as-entries.tsx'
-import { OpenInEntries } from './open-in-entries.tsx'
+import { OpenInMenu } from './open-in-menu.tsx'
 import { RunCommandEntries } from './run-command-entries.tsx'
 
 interface DeferredSubmenuContentProps {
@@ -21,6 +21,6 @@ export function DeferredSubmenuContent({ content, parts, closeMenu }: DeferredSu
     case 'run-command':
       return <RunCommandEntries {...content} item={parts.Item} separator={parts.Separator} />
     case 'open-in':
-      return <OpenInEntries path={content.path} parts={parts} />
+      return <OpenInMenu path={content.path} parts={parts} />
   }
 }

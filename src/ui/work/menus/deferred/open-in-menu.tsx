@@ -13,7 +13,7 @@ import { RevealInFileManagerMenuItem } from '../drawing/host-items.tsx'
 import type { MenuParts } from '#ui/components/menus/menu-kinds.ts'
 
 /** The applications of this computer that can open a folder. */
-export function OpenInEntries({ path, parts: { Item, Separator } }: { path: string; parts: MenuParts }) {
+export function OpenInMenu({ path, parts: { Item, Separator } }: { path: string; parts: MenuParts }) {
   const t = useTranslation()
   const editors = useInstalledEditors()
   const { terminal: hasTerminal, reveal: canReveal } = useShellCapabilities()
@@ -23,7 +23,7 @@ export function OpenInEntries({ path, parts: { Item, Separator } }: { path: stri
   return (
     <>
       {editors.map(({ id: editorId, name }) => (
-        <EditorItem
+        <OpenInMenuRow
           key={editorId}
           Item={Item}
           editor={{ id: editorId, name }}
@@ -45,18 +45,28 @@ export function OpenInEntries({ path, parts: { Item, Separator } }: { path: stri
   )
 }
 
-interface EditorItemProps {
+/** The editor that opens files unless another is chosen. */
+function usePinnedEditor() {
+  const { key } = settings['general.default-editor']
+  const { value: pinnedEditorId } = useSettingWithLocal(key)
+  const { mutate: store } = useSetSetting()
+  return {
+    pinnedEditorId,
+    setDefault: (id: string) => store({ key, value: JSON.stringify(id) }),
+    unsetDefault: () => store({ key, value: 'null' }),
+  }
+}
+
+interface OpenInMenuRowProps {
   Item: MenuParts['Item']
   editor: { id: string; name: string }
   onSelect: () => void
 }
 
 /** An editor to open the folder in. Its pin makes it the default editor for files. */
-function EditorItem({ Item, editor: { id, name }, onSelect }: EditorItemProps) {
+function OpenInMenuRow({ Item, editor: { id, name }, onSelect }: OpenInMenuRowProps) {
   const t = useTranslation()
-  const { key } = settings['general.default-editor']
-  const isPinned = useSettingWithLocal(key).value === id
-  const { mutate: store } = useSetSetting()
+  const { pinnedEditorId, setDefault, unsetDefault } = usePinnedEditor()
   // The files of another machine don't open in the default editor, so there is nothing to pin.
   if (getHostBridge()?.bindingKind !== 'local') {
     return (
@@ -71,12 +81,12 @@ function EditorItem({ Item, editor: { id, name }, onSelect }: EditorItemProps) {
       Item={Item}
       icon={AppWindow}
       onSelect={onSelect}
-      isPinned={isPinned}
+      isPinned={id === pinnedEditorId}
       pinnedDescription={t('openIn.isDefault')}
       pinLabel={t('openIn.setDefault', { name })}
       unpinLabel={t('openIn.unsetDefault', { name })}
-      onPin={() => store({ key, value: JSON.stringify(id) })}
-      onUnpin={() => store({ key, value: 'null' })}
+      onPin={() => setDefault(id)}
+      onUnpin={unsetDefault}
     >
       {name}
     </PinnableItem>

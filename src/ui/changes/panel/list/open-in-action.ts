@@ -4,13 +4,13 @@ import { useInstalledEditors } from '#ui/foundation/host/installed-editors.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import { openFileOutside, useFileApps, useOutsideApps } from '#ui/session/transcript/rows/content/files/open-file.ts'
 
-export interface OpenTarget {
+export interface OpenInAction {
   label: string
-  open: () => void
+  run: () => void
 }
 
-/** Where a file of the worktree opens outside of Orvane; null where nothing can open it. */
-export function useOpenTarget(worktreePath: string): ((path: string) => OpenTarget) | null {
+/** How a file below this folder opens outside of Orvane; null where nothing can open it. */
+export function useOpenInAction(basePath: string): ((path: string) => OpenInAction) | null {
   const t = useTranslation()
   const apps = useOutsideApps()
   const editorId = useFileApps()?.editorId
@@ -20,12 +20,12 @@ export function useOpenTarget(worktreePath: string): ((path: string) => OpenTarg
     if (!apps || !(name || apps.openFileWithDefaultApp)) return null
     return (path) => ({
       label: name ? t('changesOverlay.openPathIn', { path, name }) : t('changesOverlay.openPathInDefaultApp', { path }),
-      open() {
-        const file = { path: `${worktreePath}/${path}` }
+      run() {
+        const file = { path: `${basePath}/${path}` }
         openFileOutside({ apps, editorId: name && editorId }, file).catch((error: unknown) =>
           toast.error({ title: t('fileLink.openFailed'), cause: error }),
         )
       },
     })
-  }, [apps, editorId, name, t, worktreePath])
+  }, [apps, editorId, name, t, basePath])
 }
