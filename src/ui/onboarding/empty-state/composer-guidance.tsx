@@ -17,7 +17,7 @@ export function ComposerGuidance({ isShown, children }: { isShown: boolean; chil
       const next = placeGuidanceArrow({
         container: outer.getBoundingClientRect(),
         label: words.getBoundingClientRect(),
-        target: tabs?.lastElementChild?.getBoundingClientRect(),
+        pillsBox: tabs?.lastElementChild?.getBoundingClientRect(),
         card: tabs?.closest('[data-slot="prompt-composer"]')?.getBoundingClientRect(),
       })
       setRoute((now) => (JSON.stringify(now) === JSON.stringify(next) ? now : next))
@@ -33,11 +33,13 @@ export function ComposerGuidance({ isShown, children }: { isShown: boolean; chil
           <span ref={label}>{t('onboarding.emptyState.tasks.items')}</span>
         </p>
       )}
-      {isShown && route && (
-        <svg aria-hidden className={styles.arrow}>
-          <path d={arrowPath(route)} />
-        </svg>
-      )}
+      {isShown && route && <ActionsArrow route={route} />}
     </div>
   )
 }
+
+const ActionsArrow = ({ route }: { route: ArrowRoute }) => (
+  <svg aria-hidden className={styles.arrow}>
+    <path d={arrowPath(route)} />
+  </svg>
+)

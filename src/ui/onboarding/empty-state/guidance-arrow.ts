@@ -17,25 +17,24 @@ interface PlacedElements {
   container: Box
   label: Box
   /** What the arrow points at, from its right, and the card around it. */
-  target: Box | undefined
+  pillsBox: Box | undefined
   card: Box | undefined
 }
 
 /** Null where an arrow would have no room, or nowhere to go. */
-export function placeGuidanceArrow({ container, label, target, card }: PlacedElements): ArrowRoute | null {
-  if (!target || !card || container.right - card.right < minRoomRight) return null
-  const [tailY, tipY] = [middleOf(label), middleOf(target)].map((y) => Math.round(y - container.top)) as [
-    number,
-    number,
-  ]
-  if (tailY - tipY < minDrop) return null
+export function placeGuidanceArrow({ container, label, pillsBox, card }: PlacedElements): ArrowRoute | null {
+  if (!pillsBox || !card || container.right - card.right < minRoomRight) return null
+  const down = (y: number) => Math.round(y - container.top)
+  const labelMidY = down(middleOf(label))
+  const rowMidY = down(middleOf(pillsBox))
+  if (labelMidY - rowMidY < minDrop) return null
   const across = (x: number) => Math.round(x - container.left)
   return {
     tailX: across(label.right + tailGap),
-    tailY,
+    tailY: labelMidY,
     outX: across(card.right + outGap),
-    tipX: across(target.right + tipGap),
-    tipY,
+    tipX: across(pillsBox.right + tipGap),
+    tipY: rowMidY,
   }
 }
 

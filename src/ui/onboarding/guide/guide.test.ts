@@ -75,14 +75,14 @@ test('an arrow goes around the composer to the end of its buttons, where there i
   const places = {
     container: box(0, 100, 800, 400),
     label: box(500, 360, 700, 380),
-    target: box(180, 110, 300, 140),
+    pillsBox: box(180, 110, 300, 140),
     card: box(48, 104, 752, 340),
   }
   const route = placeGuidanceArrow(places)
   expect(route).toEqual({ tailX: 708, tailY: 270, outX: 778, tipX: 306, tipY: 25 })
   expect(arrowPath(route!)).toMatch(/^M708 270C.* 306 25M312 21L306 25L312 29$/)
   expect(placeGuidanceArrow({ ...places, card: box(48, 104, 790, 340) })).toBeNull()
-  expect(placeGuidanceArrow({ ...places, target: undefined })).toBeNull()
+  expect(placeGuidanceArrow({ ...places, pillsBox: undefined })).toBeNull()
 })
 
 const now = 1_000_000
