@@ -42,3 +42,25 @@ export function listProfiles(
     })),
   ]
 }
+
+/** What the menu of the window's profile offers. Another machine without a profile to open is left out. */
+export function buildProfileMenuModel(state: ProfilesSnapshot, t: Translator) {
+  const profiles = listProfiles(state, t)
+  const current = profiles.find(({ isCurrent }) => isCurrent) ?? profiles[0]!
+  return {
+    current,
+    others: profiles.filter((profile) => profile !== current),
+    hosts: state.hostProfiles
+      .filter((host) => host.profiles.length > 0)
+      .map(({ id, machine, profiles: there }) => ({
+        id,
+        machine,
+        rows: there.map((profile) => {
+          const name = profile.name ?? t('remote.profiles.unnamed')
+          return { id: profile.id, name, color: profile.color, initial: initialOf(name) }
+        }),
+      })),
+  }
+}
+
+export type ProfileMenuModel = ReturnType<typeof buildProfileMenuModel>

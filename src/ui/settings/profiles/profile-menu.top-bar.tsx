@@ -17,10 +17,10 @@ import { openSettingsPlace } from '#ui/foundation/routes/settings-place.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import type { TopBarSlot } from '#ui/foundation/slots/slots.ts'
 import { useFlows } from '#ui/shell/frame/flows.ts'
-import { useOpenHostProfile } from '#ui/remote/profiles/use-open-host-profile.ts'
+import { useOpenHostProfile, type HostProfileTarget } from '#ui/remote/profiles/use-open-host-profile.ts'
 import { useHostProfilesState } from '#ui/shell/hooks/use-host-profiles-state.ts'
 import { ProfileAvatar } from './profile-avatar.tsx'
-import { initialOf, listProfiles } from './profile-list.ts'
+import { buildProfileMenuModel, type ListedProfile, type ProfileMenuModel } from './profile-list.ts'
 import { useOpenProfile } from './use-open-profile.ts'
 import styles from './profiles.module.css'
 
@@ -34,11 +34,10 @@ function ProfileMenu() {
   const { 'add-profile': AddProfile } = useFlows()
   const [isAdding, setAdding] = useState(false)
   const isCompact = useCompactLayout()
-  const hosts = openThere ? (state?.hostProfiles.filter((host) => host.profiles.length > 0) ?? []) : []
-  if (isCompact || !state || state.entries.length + hosts.length === 0) return null
-  const profiles = listProfiles(state, t)
-  const current = profiles.find(({ isCurrent }) => isCurrent) ?? profiles[0]!
-  const others = profiles.filter((profile) => profile !== current)
+  if (isCompact || !state) return null
+  const { current, others, hosts } = buildProfileMenuModel(state, t)
+  const shownHosts = openThere ? hosts : []
+  if (others.length + shownHosts.length === 0) return null
   return (
     <>
       <DropdownMenu>
@@ -48,47 +47,12 @@ function ProfileMenu() {
           </Button>
         </DropdownMenuTrigger>
         <DropdownMenuContent align="end">
-          <div className={styles.current}>
-            <ProfileAvatar profile={current} />
-            <span>{current.name}</span>
-            <small>{t('profiles.menu.thisWindow')}</small>
-          </div>
+          <CurrentProfileHeader profile={current} />
           <DropdownMenuSeparator />
-          {others.length > 0 && (
-            <DropdownMenuGroup aria-label={t('profiles.menu.others')}>
-              <DropdownMenuLabel>{t('profiles.menu.others')}</DropdownMenuLabel>
-              {others.map((profile) => (
-                <DropdownMenuItem
-                  key={profile.id ?? 'default'}
-                  aria-label={t('profiles.menu.open', { name: profile.name })}
-                  aria-description={profile.running ? t('profiles.menu.running') : undefined}
-                  onSelect={() => void open(profile.id)}
-                >
-                  <ProfileAvatar profile={profile} size="xs" />
-                  {profile.name}
-                  {profile.running && <small className={styles.hint}>{t('profiles.menu.running')}</small>}
-                </DropdownMenuItem>
-              ))}
-            </DropdownMenuGroup>
-          )}
+          {others.length > 0 && <OtherProfilesMenuSection others={others} onOpen={(id) => void open(id)} />}
           {openThere &&
-            hosts.map(({ id: hostId, machine, profiles: there }) => (
-              <DropdownMenuGroup key={hostId} aria-label={t('profiles.hosts.heading', { machine })}>
-                <DropdownMenuLabel>{t('profiles.hosts.heading', { machine })}</DropdownMenuLabel>
-                {there.map(({ id, name, color }) => {
-                  const shown = name ?? t('remote.profiles.unnamed')
-                  return (
-                    <DropdownMenuItem
-                      key={id}
-                      aria-label={t('profiles.hosts.openLabel', { name: shown, machine })}
-                      onSelect={() => void openThere({ hostId, serverId: id, name: shown, machine })}
-                    >
-                      <ProfileAvatar profile={{ color, initial: initialOf(shown) }} size="xs" />
-                      {shown}
-                    </DropdownMenuItem>
-                  )
-                })}
-              </DropdownMenuGroup>
+            shownHosts.map((host) => (
+              <HostProfileMenuGroup key={host.id} host={host} onOpen={(target) => void openThere(target)} />
             ))}
           <DropdownMenuSeparator />
           <DropdownMenuItem
@@ -98,16 +62,92 @@ function ProfileMenu() {
             <Settings aria-hidden className={iconClass()} />
             {t('profiles.menu.manage')}
           </DropdownMenuItem>
-          <DropdownMenuItem handsOffFocus onSelect={() => setAdding(true)}>
-            <Plus aria-hidden className={iconClass()} />
-            {t('profiles.menu.add')}
-          </DropdownMenuItem>
+          <AddProfileMenuItem onAdd={() => setAdding(true)} />
         </DropdownMenuContent>
       </DropdownMenu>
       <Suspense>
         {isAdding && AddProfile && <AddProfile via="command" state={state} onClose={() => setAdding(false)} />}
       </Suspense>
     </>
+  )
+}
+
+function CurrentProfileHeader({ profile }: { profile: ListedProfile }) {
+  const t = useTranslation()
+  return (
+    <div className={styles.current}>
+      <ProfileAvatar profile={profile} />
+      <span>{profile.name}</span>
+      <small>{t('profiles.menu.thisWindow')}</small>
+    </div>
+  )
+}
+
+interface OtherProfilesMenuSectionProps {
+  others: readonly ListedProfile[]
+  onOpen: (id: string | null) => void
+}
+
+function OtherProfilesMenuSection({ others, onOpen }: OtherProfilesMenuSectionProps) {
+  const t = useTranslation()
+  return (
+    <DropdownMenuGroup aria-label={t('profiles.menu.others')}>
+      <DropdownMenuLabel>{t('profiles.menu.others')}</DropdownMenuLabel>
+      {others.map((profile) => (
+        <ProfileMenuRow key={profile.id ?? 'default'} profile={profile} onOpen={() => onOpen(profile.id)} />
+      ))}
+    </DropdownMenuGroup>
+  )
+}
+
+function ProfileMenuRow({ profile, onOpen }: { profile: ListedProfile; onOpen: () => void }) {
+  const t = useTranslation()
+  return (
+    <DropdownMenuItem
+      aria-label={t('profiles.menu.open', { name: profile.name })}
+      aria-description={profile.running ? t('profiles.menu.running') : undefined}
+      onSelect={onOpen}
+    >
+      <ProfileAvatar profile={profile} size="xs" />
+      {profile.name}
+      {profile.running && <small className={styles.hint}>{t('profiles.menu.running')}</small>}
+    </DropdownMenuItem>
+  )
+}
+
+interface HostProfileMenuGroupProps {
+  host: ProfileMenuModel['hosts'][number]
+  onOpen: (target: HostProfileTarget) => void
+}
+
+/** The profiles of another machine. */
+function HostProfileMenuGroup({ host: { id: hostId, machine, rows }, onOpen }: HostProfileMenuGroupProps) {
+  const t = useTranslation()
+  const heading = t('profiles.hosts.heading', { machine })
+  return (
+    <DropdownMenuGroup aria-label={heading}>
+      <DropdownMenuLabel>{heading}</DropdownMenuLabel>
+      {rows.map(({ id: serverId, name, color, initial }) => (
+        <DropdownMenuItem
+          key={serverId}
+          aria-label={t('profiles.hosts.openLabel', { name, machine })}
+          onSelect={() => onOpen({ hostId, serverId, name, machine })}
+        >
+          <ProfileAvatar profile={{ color, initial }} size="xs" />
+          {name}
+        </DropdownMenuItem>
+      ))}
+    </DropdownMenuGroup>
+  )
+}
+
+function AddProfileMenuItem({ onAdd }: { onAdd: () => void }) {
+  const t = useTranslation()
+  return (
+    <DropdownMenuItem handsOffFocus onSelect={onAdd}>
+      <Plus aria-hidden className={iconClass()} />
+      {t('profiles.menu.add')}
+    </DropdownMenuItem>
   )
 }
 

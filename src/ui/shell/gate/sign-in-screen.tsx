@@ -58,9 +58,9 @@ const spentCodes = new Map<string | undefined, PlainMessageKey>([
   ['auth_account_mismatch', 'auth.error.accountMismatch'],
 ])
 
-function describeSignInExchangeFailure(error: Error, t: Translator): string {
+function describeSignInExchangeFailure(error: Error, t: Translator): { message: string; clearInput: boolean } {
   const spent = spentCodes.get(errorCodeOf(error))
-  return spent ? t(spent) : error.message || t('auth.error.exchangeFailed')
+  return { message: spent ? t(spent) : error.message || t('auth.error.exchangeFailed'), clearInput: Boolean(spent) }
 }
 
 function HandOff({ url }: { url: string }) {
@@ -71,13 +71,13 @@ function HandOff({ url }: { url: string }) {
   const exchange = useMutation({
     mutationFn: () => app.exchangeAuthCode(code.trim()),
     onSuccess: (state) => applyAuthState(queryClient, state),
-    onError: (err) => spentCodes.has(errorCodeOf(err)) && setCode(''),
+    onError: (err) => describeSignInExchangeFailure(err, t).clearInput && setCode(''),
   })
   const isEmpty = code.trim() === ''
   return (
     <>
       <SignInHandOffPanel />
-      {exchange.error && <Failure message={describeSignInExchangeFailure(exchange.error, t)} />}
+      {exchange.error && <Failure message={describeSignInExchangeFailure(exchange.error, t).message} />}
       <form
         className={styles.code}
         onSubmit={(event) => {
