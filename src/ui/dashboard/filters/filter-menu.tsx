@@ -24,6 +24,7 @@ import { SearchableSubContent } from '#ui/components/menus/searchable-sub-conten
 import { optionLabel, optionToken, type FilterGroup, type FilterOption } from './facet-groups.ts'
 import { listFacetSelection, summarizeFacetSelection, toggleFilter, withSelectedOptions } from './facet-selection.ts'
 import styles from './filters.module.css'
+import { OptionsSubmenu } from './options-submenu.tsx'
 
 export interface FilterMenuProps {
   groups: readonly FilterGroup[]
@@ -59,12 +60,9 @@ export function FilterMenu({ groups, selected, onChange, anyOf, onClearAll, cont
       <DropdownMenuGroup>
         {lists.filter(({ section }) => section === undefined).map(drawList)}
         {[...sections].map(([section, ofSection]) => (
-          <DropdownMenuSub key={section}>
-            <DropdownMenuSubTrigger>
-              <MenuRowLabel label={section} hint={countText(t, ofSection, selected)} />
-            </DropdownMenuSubTrigger>
-            <DropdownMenuSubContent>{ofSection.map(drawList)}</DropdownMenuSubContent>
-          </DropdownMenuSub>
+          <OptionsSubmenu key={section} label={section} value={countText(t, ofSection, selected)}>
+            {ofSection.map(drawList)}
+          </OptionsSubmenu>
         ))}
         {flags.flatMap((group) =>
           withSelectedOptions(group, selected).options.map((option) => (

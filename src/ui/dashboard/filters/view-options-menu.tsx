@@ -9,20 +9,17 @@ import {
   DropdownMenuSegmentedRadioGroup,
   DropdownMenuSegmentedRadioItem,
   DropdownMenuSeparator,
-  DropdownMenuSub,
-  DropdownMenuSubContent,
-  DropdownMenuSubTrigger,
   DropdownMenuTrigger,
 } from '#ui/components/menus/dropdown-menu.tsx'
 import { Badge } from '#ui/components/primitives/badges/badge.tsx'
 import { Button, type ButtonProps } from '#ui/components/primitives/button/button.tsx'
 import { iconClass, type IconComponent } from '#ui/components/primitives/icons/icon-class.ts'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
-import { MenuRowLabel } from '#ui/components/menus/menu-labels.tsx'
 import type { DashboardLayout } from '../page/dashboard-search.ts'
 import { layoutIcons } from '../tabs/view-icons.ts'
 import { FilterMenu, type FilterMenuProps } from './filter-menu.tsx'
 import styles from './filters.module.css'
+import { OptionsSubmenu } from './options-submenu.tsx'
 import { groupBySummary, layoutSummaryText, type ViewOption } from './view-summaries.ts'
 
 export interface ViewChoice {
@@ -98,7 +95,7 @@ export function ViewOptionsMenu(props: ViewOptionsProps) {
               icon={Rows3}
               label={t('dashboard.toolbar.groupBy')}
               displayValue={group}
-              choice={list.groupBy}
+              {...list.groupBy}
               radioLabel={t('dashboard.toolbar.groupBy')}
             >
               {list.yourGroups && (
@@ -118,7 +115,7 @@ export function ViewOptionsMenu(props: ViewOptionsProps) {
             <RadioSubmenu
               icon={ArrowDownWideNarrow}
               label={t('dashboard.toolbar.sort')}
-              choice={list.sort}
+              {...list.sort}
               radioLabel={t('dashboard.toolbar.sort')}
             />
             <DropdownMenuSeparator />
@@ -190,38 +187,32 @@ const TaskGroupsGlyph = ({ colors, on }: TaskGroupsGlyphProps) => (
   </svg>
 )
 
-interface RadioSubmenuProps {
+interface RadioSubmenuProps extends ViewChoice {
   icon: IconComponent
   label: string
   radioLabel: string
-  choice: ViewChoice
   /** In place of the chosen option's label. */
   displayValue?: string | undefined
   /** Above the options. */
   children?: ReactNode
 }
 
-function RadioSubmenu({ icon: Icon, label, radioLabel, choice, displayValue, children }: RadioSubmenuProps) {
+function RadioSubmenu({ icon, label, radioLabel, displayValue, children, ...choice }: RadioSubmenuProps) {
+  const { value, options, onChange } = choice
   return (
-    <DropdownMenuSub>
-      <DropdownMenuSubTrigger>
-        <Icon aria-hidden />
-        <MenuRowLabel label={label} hint={displayValue ?? labelOf(choice)} />
-      </DropdownMenuSubTrigger>
-      <DropdownMenuSubContent>
-        {children}
-        <DropdownMenuRadioGroup
-          aria-label={radioLabel}
-          value={choice.value}
-          onValueChange={(value) => value !== choice.value && choice.onChange(value)}
-        >
-          {choice.options.map(({ value, label: name }) => (
-            <DropdownMenuRadioItem key={value} value={value}>
-              {name}
-            </DropdownMenuRadioItem>
-          ))}
-        </DropdownMenuRadioGroup>
-      </DropdownMenuSubContent>
-    </DropdownMenuSub>
+    <OptionsSubmenu icon={icon} label={label} value={displayValue ?? labelOf(choice)}>
+      {children}
+      <DropdownMenuRadioGroup
+        aria-label={radioLabel}
+        value={value}
+        onValueChange={(next) => next !== value && onChange(next)}
+      >
+        {options.map((option) => (
+          <DropdownMenuRadioItem key={option.value} value={option.value}>
+            {option.label}
+          </DropdownMenuRadioItem>
+        ))}
+      </DropdownMenuRadioGroup>
+    </OptionsSubmenu>
   )
 }

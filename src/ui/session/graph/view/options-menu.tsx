@@ -23,7 +23,7 @@ import { PhoneSheet } from '#ui/components/sheet/phone-sheet.tsx'
 import { graphDepths } from '../model/fold-rule.ts'
 import type { GraphOrientation } from '../model/layout.ts'
 import styles from './graph.module.css'
-import { buildGraphOptionSections, type AgentGraphOptionsRecord } from './option-sections.ts'
+import { buildGraphOptionSections, type AgentGraphOptionsRecord, type GraphCheck } from './option-sections.ts'
 
 const orientations = { horizontal: ArrowRightFromLine, vertical: ArrowDownFromLine }
 const isOrientation = (value: string): value is GraphOrientation => Object.hasOwn(orientations, value)
@@ -59,10 +59,17 @@ export function AgentGraphOptionsMenu({ options }: { options: AgentGraphOptionsR
   )
 }
 
+const stay = (event: Event) => event.preventDefault()
+
+const GraphCheckItem = ({ check: { checked, disabled = false, hint, label, onChange } }: { check: GraphCheck }) => (
+  <DropdownMenuCheckboxItem checked={checked} disabled={disabled} onCheckedChange={onChange} onSelect={stay}>
+    <PickerItemText name={label} description={hint} />
+  </DropdownMenuCheckboxItem>
+)
+
 /** The options as menu items. The menu stays open when one is chosen, because another choice often follows. */
 export function AgentGraphOptionItems({ options }: { options: AgentGraphOptionsRecord }) {
   const t = useTranslation()
-  const stay = (event: Event) => event.preventDefault()
   return (
     <>
       <DropdownMenuLabel>{t('agentGraph.option.orientation')}</DropdownMenuLabel>
@@ -83,15 +90,7 @@ export function AgentGraphOptionItems({ options }: { options: AgentGraphOptionsR
           <DropdownMenuGroup>
             {heading && <DropdownMenuLabel>{heading}</DropdownMenuLabel>}
             {checks.map((check) => (
-              <DropdownMenuCheckboxItem
-                key={check.key}
-                checked={check.checked}
-                disabled={check.disabled ?? false}
-                onCheckedChange={check.onChange}
-                onSelect={stay}
-              >
-                <PickerItemText name={check.label} description={check.hint} />
-              </DropdownMenuCheckboxItem>
+              <GraphCheckItem key={check.key} check={check} />
             ))}
           </DropdownMenuGroup>
         </Fragment>
