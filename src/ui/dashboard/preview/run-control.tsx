@@ -72,30 +72,41 @@ function WorktreeRunMenu({ taskId, target, worktrees, onRunStarted }: WorktreeRu
           </IconButton>
         </DropdownMenuTrigger>
         <DropdownMenuContent align="end">
-          {others.length > 0 && (
-            <>
-              <DropdownMenuLabel>{t('dashboard.preview.run.otherWorktrees')}</DropdownMenuLabel>
-              {others.map((other) => (
-                <DropdownMenuSub key={other.worktreeId}>
-                  <DropdownMenuSubTrigger>
-                    <GitBranch aria-hidden className={iconClass()} />
-                    {other.branch ?? baseName(other.path)}
-                  </DropdownMenuSubTrigger>
-                  <DropdownMenuSubContent>
-                    <RunCommandEntries
-                      repoId={other.repoId}
-                      worktreePath={other.path}
-                      onRun={(request) => run(other, request)}
-                    />
-                  </DropdownMenuSubContent>
-                </DropdownMenuSub>
-              ))}
-              <DropdownMenuSeparator />
-            </>
-          )}
+          <OtherWorktreesRunSection others={others} onRun={run} />
           <RunCommandEntries repoId={repoId} worktreePath={path} onRun={(request) => run(target, request)} />
         </DropdownMenuContent>
       </DropdownMenu>
     </span>
+  )
+}
+
+interface OtherWorktreesRunSectionProps {
+  others: readonly Worktree[]
+  onRun: (worktree: Worktree, request: CommandRunRequest) => void
+}
+
+function OtherWorktreesRunSection({ others, onRun }: OtherWorktreesRunSectionProps) {
+  const t = useTranslation()
+  if (others.length === 0) return null
+  return (
+    <>
+      <DropdownMenuLabel>{t('dashboard.preview.run.otherWorktrees')}</DropdownMenuLabel>
+      {others.map((other) => (
+        <DropdownMenuSub key={other.worktreeId}>
+          <DropdownMenuSubTrigger>
+            <GitBranch aria-hidden className={iconClass()} />
+            {other.branch ?? baseName(other.path)}
+          </DropdownMenuSubTrigger>
+          <DropdownMenuSubContent>
+            <RunCommandEntries
+              repoId={other.repoId}
+              worktreePath={other.path}
+              onRun={(request) => onRun(other, request)}
+            />
+          </DropdownMenuSubContent>
+        </DropdownMenuSub>
+      ))}
+      <DropdownMenuSeparator />
+    </>
   )
 }
