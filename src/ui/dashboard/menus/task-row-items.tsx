@@ -187,15 +187,15 @@ interface ChildTasksProps extends Pick<TaskRowItemsProps, 'parts'> {
 }
 
 /** The tasks that this one has handed on. */
-function ChildTasks({
-  task: { relations = [] },
-  parts: { Item, Sub, SubContent, SubTrigger },
-  onOpen,
-}: ChildTasksProps) {
-  const t = useTranslation()
+function useChildTaskRelations({ relations = [] }: TaskSummary): Rows {
   const rows = useDashboardRows()
   const childIds = new Set(relations.flatMap(({ relation, taskId }) => (relation === 'parent-of' ? taskId : [])))
-  const children = childIds.size > 0 ? (rows?.filter(({ id }) => childIds.has(id)) ?? []) : []
+  return childIds.size > 0 ? (rows?.filter(({ id }) => childIds.has(id)) ?? []) : []
+}
+
+function ChildTasks({ task, parts: { Item, Sub, SubContent, SubTrigger }, onOpen }: ChildTasksProps) {
+  const t = useTranslation()
+  const children = useChildTaskRelations(task)
   if (children.length === 0) return null
   return (
     <Sub>
