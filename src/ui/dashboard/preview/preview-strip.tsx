@@ -27,7 +27,7 @@ import { focusPanel, findNextRegion, panelIdAttribute } from '#ui/shell/panels/p
 import { PanelSwitcher } from '../panels/panel-switcher.tsx'
 import { usePanelFocusHotkeys } from '../panels/use-panel-focus-hotkeys.ts'
 import { ColumnSeparator } from './column-separator.tsx'
-import { ItemColumn } from '../todo/item-column.tsx'
+import { ItemPreviewPane } from '../todo/item-preview-pane.tsx'
 import { DashboardPreviewColumn } from './preview-column.tsx'
 import { PreviewPanelLoading } from './preview-panel-loading.tsx'
 import { PreviewNearnessTracker } from './preview-nearness.ts'
@@ -148,7 +148,7 @@ export function DashboardPreviewStrip({ panels, compact }: PreviewStripProps) {
               <DashboardPreviewColumn task={task} panels={panels} compact={compact} />
             </FileOverlayHost>
           ) : link ? (
-            <ItemColumn id={id} link={link} panels={panels} compact={compact} />
+            <ItemPreviewPane id={id} link={link} panels={panels} compact={compact} />
           ) : isLoading ? (
             <PreviewPanelLoading compact={compact} onClose={() => panels.toggle(id)} onBack={panels.showList} />
           ) : (

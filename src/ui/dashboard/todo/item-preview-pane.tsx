@@ -38,7 +38,7 @@ import { actionsForItem, useItemActions } from './item-actions.ts'
 import styles from './todo.module.css'
 import { useItemStarts } from './use-item-starts.ts'
 
-interface ItemColumnProps {
+interface ItemPreviewPaneProps {
   id: string
   link: OpenItemLink
   panels: OpenPanels
@@ -47,7 +47,7 @@ interface ItemColumnProps {
 }
 
 /** An issue or a pull request beside the list, and what can be started from it. */
-export function ItemColumn({ id, link, panels, compact }: ItemColumnProps) {
+export function ItemPreviewPane({ id, link, panels, compact }: ItemPreviewPaneProps) {
   const t = useTranslation()
   const isHidden = useIsHidden()
   const { item: told, isReading, readAgain } = usePreviewedItem(link)
