@@ -111,13 +111,13 @@ test('merged worktrees stand apart, and say what is left in them', () => {
     branch: id,
     repoName: 'app',
   }))
-  const { active, merged } = splitMergedItems(
+  const { activeItems, mergedItems } = splitMergedItems(
     worktrees,
     ({ id }) => known[id],
     () => 0,
   )
-  expect(active.map(({ id }) => id)).toEqual(['open', 'goes on', 'uncompared', 'unknown'])
-  expect(merged.map((item) => mergedItemLabel(t, item))).toEqual([
+  expect(activeItems.map(({ id }) => id)).toEqual(['open', 'goes on', 'uncompared', 'unknown'])
+  expect(mergedItems.map((item) => mergedItemLabel(t, item))).toEqual([
     'whole in app, merged into origin/main, nothing left in it',
     'late in app, merged by #7, 1 changed file, 2 commits not pushed',
   ])

@@ -101,7 +101,7 @@ export function TaskPreview({ pane, onClose, onOpenSession }: TaskPreviewProps) 
                 <WorktreeSwitcher
                   taskId={taskId}
                   worktrees={resources.filter((each) => each.kind === 'worktree')}
-                  selectedId={resource.id}
+                  displayedId={resource.id}
                   onPick={open}
                 />
               }

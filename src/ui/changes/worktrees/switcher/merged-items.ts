@@ -57,18 +57,18 @@ export function splitMergedItems<Worktree extends ActiveItem>(
   worktrees: readonly Worktree[],
   factsOf: (worktree: Worktree) => MergeFacts | undefined,
   order: (one: Worktree, other: Worktree) => number,
-): { active: ActiveItem[]; merged: MergedItem[] } {
+): { activeItems: ActiveItem[]; mergedItems: MergedItem[] } {
   const known = worktrees.filter((worktree) => factsOf(worktree)).toSorted(order)
-  const active: ActiveItem[] = []
-  const merged: MergedItem[] = []
+  const activeItems: ActiveItem[] = []
+  const mergedItems: MergedItem[] = []
   for (const worktree of [...known, ...worktrees.filter((each) => !factsOf(each))]) {
     const { id, branch, repoName } = worktree
     const facts = factsOf(worktree)
     const item = facts && toMergedItem({ id, branch, repoName }, facts)
-    if (item) merged.push(item)
-    else active.push({ id, branch, repoName })
+    if (item) mergedItems.push(item)
+    else activeItems.push({ id, branch, repoName })
   }
-  return { active, merged }
+  return { activeItems, mergedItems }
 }
 
 /** What a merged worktree still holds, in one line. */

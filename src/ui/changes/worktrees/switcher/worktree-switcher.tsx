@@ -21,7 +21,7 @@ interface WorktreeSwitcherProps {
   /** All of the task. */
   worktrees: readonly WorktreeResource[]
   /** The resource that is shown. */
-  selectedId: string
+  displayedId: string
   onPick: (worktree: WorktreeResource) => void
 }
 
@@ -37,43 +37,43 @@ export function WorktreeSwitcher(props: WorktreeSwitcherProps) {
         </IconButton>
       </DropdownMenuTrigger>
       <DropdownMenuContent align="end">
-        <SwitcherItems {...props} />
+        <WorktreeSwitcherMenu {...props} />
       </DropdownMenuContent>
     </DropdownMenu>
   )
 }
 
-/** What is read for them is read while the menu is open. */
-function SwitcherItems({ taskId, worktrees, selectedId, onPick }: WorktreeSwitcherProps) {
+/** Reads how the worktrees stand, so it is drawn only while the menu is open. */
+function WorktreeSwitcherMenu({ taskId, worktrees, displayedId, onPick }: WorktreeSwitcherProps) {
   const t = useTranslation()
   const { places, factsOf, countsOf } = useWorktreeFacts(taskId, worktrees)
-  const { active, merged } = splitMergedItems(useStableOrder(places), factsOf, () => 0)
+  const { activeItems, mergedItems } = splitMergedItems(useStableOrder(places), factsOf, () => 0)
   const hasSeveralRepos = new Set(places.map(({ repoName }) => repoName)).size > 1
   const pick = (id: string) => () => onPick(worktrees.find((worktree) => worktree.id === id)!)
   const nameOf = ({ branch, repoName }: ActiveItem) => (hasSeveralRepos ? `${branch} · ${repoName}` : branch)
   return (
     <>
-      {active.map((item) => {
+      {activeItems.map((item) => {
         const counts = countsOf(item)
         return (
-          <DropdownMenuItem key={item.id} aria-current={item.id === selectedId || undefined} onSelect={pick(item.id)}>
+          <DropdownMenuItem key={item.id} aria-current={item.id === displayedId || undefined} onSelect={pick(item.id)}>
             <GitBranch aria-hidden className={iconClass()} />
             <PickerItemText name={nameOf(item)} description={counts && summarizeForSwitcher(t, counts)} />
-            {item.id === selectedId && <Check aria-hidden className={iconClass()} />}
+            {item.id === displayedId && <Check aria-hidden className={iconClass()} />}
           </DropdownMenuItem>
         )
       })}
-      {merged.length > 0 && <DropdownMenuLabel>{t('sync.oneLine.mergedSomewhere')}</DropdownMenuLabel>}
-      {merged.map((item) => (
+      {mergedItems.length > 0 && <DropdownMenuLabel>{t('sync.oneLine.mergedSomewhere')}</DropdownMenuLabel>}
+      {mergedItems.map((item) => (
         <DropdownMenuItem
           key={item.id}
           aria-label={mergedItemLabel(t, item)}
-          aria-current={item.id === selectedId || undefined}
+          aria-current={item.id === displayedId || undefined}
           onSelect={pick(item.id)}
         >
           <GitMerge aria-hidden className={iconClass()} />
           <PickerItemText name={nameOf(item)} description={leftoverText(t, item)} />
-          {item.id === selectedId && <Check aria-hidden className={iconClass()} />}
+          {item.id === displayedId && <Check aria-hidden className={iconClass()} />}
         </DropdownMenuItem>
       ))}
     </>

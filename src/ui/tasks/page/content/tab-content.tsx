@@ -56,7 +56,7 @@ export function TabContent(props: TabContentProps) {
             <WorktreeSwitcher
               taskId={task.id}
               worktrees={resources.filter((resource) => resource.kind === 'worktree')}
-              selectedId={selection.resourceId}
+              displayedId={selection.resourceId}
               onPick={({ id }) => page.tabs.open({ kind: 'resource', resourceId: id }, 'preview', { focus: true })}
             />
           }

@@ -39,7 +39,7 @@ function useSummaryEntries(taskId: string, resources: readonly TaskResourceRecor
     kind,
     count: own.length,
     mergedCount:
-      kind === 'worktree' ? splitMergedItems(places, factsOf, () => 0).merged.length : own.filter(isMerged).length,
+      kind === 'worktree' ? splitMergedItems(places, factsOf, () => 0).mergedItems.length : own.filter(isMerged).length,
     ...(kind === 'pr' && { decision }),
     hasChanges: kind === 'worktree' && places.some((place) => hasUncommitted(factsOf(place))),
   }))
