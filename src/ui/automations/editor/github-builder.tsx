@@ -1,6 +1,6 @@
 import { useId } from 'react'
 import type { PlainMessageKey } from '#contract/messages/english.ts'
-import { Checkbox } from '#ui/components/inputs/checkbox.tsx'
+import { LabelledCheckbox } from '#ui/components/inputs/labelled-checkbox.tsx'
 import { Field } from '#ui/components/inputs/field.tsx'
 import { SegmentedControl } from '#ui/components/inputs/segmented-control.tsx'
 import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '#ui/components/inputs/select.tsx'
@@ -67,13 +67,12 @@ export function GitHubBuilder({ model, error, onChange }: GitHubBuilderProps) {
         {githubStates
           .filter((state) => isPull || state !== 'merged')
           .map((state) => (
-            <label key={state}>
-              <Checkbox
-                checked={model.states.includes(state)}
-                onCheckedChange={() => set({ states: toggleState(model.states, state) })}
-              />
-              {t(`aiTriggers.builder.state.${state}`)}
-            </label>
+            <LabelledCheckbox
+              key={state}
+              checked={model.states.includes(state)}
+              onCheckedChange={() => set({ states: toggleState(model.states, state) })}
+              label={t(`aiTriggers.builder.state.${state}`)}
+            />
           ))}
       </fieldset>
       <div className={styles.pair}>
@@ -147,18 +146,17 @@ export function GitHubBuilder({ model, error, onChange }: GitHubBuilderProps) {
       </div>
       <div className={styles.checks}>
         {isPull && (
-          <label>
-            <Checkbox
-              checked={model.excludeDrafts}
-              onCheckedChange={(checked) => set({ excludeDrafts: checked === true })}
-            />
-            {t('aiTriggers.builder.excludeDrafts')}
-          </label>
+          <LabelledCheckbox
+            checked={model.excludeDrafts}
+            onCheckedChange={(checked) => set({ excludeDrafts: checked })}
+            label={t('aiTriggers.builder.excludeDrafts')}
+          />
         )}
-        <label>
-          <Checkbox checked={model.excludeBots} onCheckedChange={(checked) => set({ excludeBots: checked === true })} />
-          {t('aiTriggers.builder.excludeBots')}
-        </label>
+        <LabelledCheckbox
+          checked={model.excludeBots}
+          onCheckedChange={(checked) => set({ excludeBots: checked })}
+          label={t('aiTriggers.builder.excludeBots')}
+        />
       </div>
       <p className={styles.hint}>{summarizeGitHubQueryFilters(model, t)}</p>
     </div>

@@ -1,5 +1,5 @@
 import { useId } from 'react'
-import { Checkbox } from '#ui/components/inputs/checkbox.tsx'
+import { LabelledCheckbox } from '#ui/components/inputs/labelled-checkbox.tsx'
 import { Field } from '#ui/components/inputs/field.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
 import styles from '../automations.module.css'
@@ -57,15 +57,14 @@ export function JiraBuilder({ model, sites, projects, read, domain, onChange }: 
       <fieldset className={styles.checks}>
         <legend>{t('aiTriggers.builder.me')}</legend>
         {userFields.map((field) => (
-          <label key={field}>
-            <Checkbox
-              checked={model.me.includes(field)}
-              onCheckedChange={(checked) =>
-                set({ me: userFields.filter((each) => (each === field ? checked === true : model.me.includes(each))) })
-              }
-            />
-            {t(`aiTriggers.builder.me.${field}`)}
-          </label>
+          <LabelledCheckbox
+            key={field}
+            checked={model.me.includes(field)}
+            onCheckedChange={(checked) =>
+              set({ me: userFields.filter((each) => (each === field ? checked : model.me.includes(each))) })
+            }
+            label={t(`aiTriggers.builder.me.${field}`)}
+          />
         ))}
       </fieldset>
       <Field
@@ -87,10 +86,12 @@ export function JiraBuilder({ model, sites, projects, read, domain, onChange }: 
           <ListInput id={`${id}-labels`} values={model.labels} onValuesChange={(labels) => set({ labels })} />
         </Field>
       </div>
-      <label className={styles.checkLine}>
-        <Checkbox checked={model.openSprint} onCheckedChange={(checked) => set({ openSprint: checked === true })} />
-        {t('aiTriggers.builder.openSprint')}
-      </label>
+      <LabelledCheckbox
+        className={styles.checkLine}
+        checked={model.openSprint}
+        onCheckedChange={(checked) => set({ openSprint: checked })}
+        label={t('aiTriggers.builder.openSprint')}
+      />
       <p className={styles.hint}>{summarizeJqlFilters(model, t)}</p>
     </div>
   )

@@ -4,7 +4,7 @@ import type { AiTrigger } from '#common/automations/automation.ts'
 import { agentPresetsKey, parseAgentPresets } from '#common/agents/selection/launch-options.ts'
 import { taskGroupColors } from '#common/tasks/organising.ts'
 import { errorMessage } from '#common/text/error-message.ts'
-import { Checkbox } from '#ui/components/inputs/checkbox.tsx'
+import { LabelledCheckbox } from '#ui/components/inputs/labelled-checkbox.tsx'
 import { Field } from '#ui/components/inputs/field.tsx'
 import { Input } from '#ui/components/inputs/text-inputs.tsx'
 import { Button } from '#ui/components/primitives/button/button.tsx'
@@ -144,24 +144,27 @@ function EditorForm({ saved, initial, onEdited, onCancel, onClose }: EditorFormP
       </FormSection>
       <FormSection title={t('automations.editor.more')}>
         {form.provider !== 'schedule' && (
-          <label className={styles.checkLine}>
-            <Checkbox checked={form.runOnce} onCheckedChange={(checked) => setForm({ runOnce: checked === true })} />
-            {t('automations.editor.runOnce')}
-          </label>
+          <LabelledCheckbox
+            className={styles.checkLine}
+            checked={form.runOnce}
+            onCheckedChange={(checked) => setForm({ runOnce: checked })}
+            label={t('automations.editor.runOnce')}
+          />
         )}
         {form.provider === 'github' && (
-          <label className={styles.checkLine}>
-            <Checkbox
-              checked={form.ignoreOwnActivity}
-              onCheckedChange={(checked) => setForm({ ignoreOwnActivity: checked === true })}
-            />
-            {t('automations.editor.ignoreOwn')}
-          </label>
+          <LabelledCheckbox
+            className={styles.checkLine}
+            checked={form.ignoreOwnActivity}
+            onCheckedChange={(checked) => setForm({ ignoreOwnActivity: checked })}
+            label={t('automations.editor.ignoreOwn')}
+          />
         )}
-        <label className={styles.checkLine}>
-          <Checkbox checked={joinsGroup} onCheckedChange={(checked) => change({ joinsGroup: checked === true })} />
-          {t('automations.editor.taskGroup')}
-        </label>
+        <LabelledCheckbox
+          className={styles.checkLine}
+          checked={joinsGroup}
+          onCheckedChange={(checked) => change({ joinsGroup: checked })}
+          label={t('automations.editor.taskGroup')}
+        />
         {joinsGroup && (
           <Input
             aria-label={t('automations.editor.taskGroup.name')}

@@ -1,7 +1,7 @@
 import { useQueryClient } from '@tanstack/react-query'
 import { useId, useRef, useState, type FormEvent } from 'react'
 import { isValidBranchName } from '#common/providers/write-checks.ts'
-import { Checkbox } from '#ui/components/inputs/checkbox.tsx'
+import { LabelledCheckbox } from '#ui/components/inputs/labelled-checkbox.tsx'
 import { Field } from '#ui/components/inputs/field.tsx'
 import { Input } from '#ui/components/inputs/text-inputs.tsx'
 import { Button } from '#ui/components/primitives/button/button.tsx'
@@ -86,10 +86,12 @@ export function RenameBranchDialog(props: RenameBranchDialogProps) {
             />
           </Field>
           {upstream && (
-            <label className={styles.option}>
-              <Checkbox checked={renameRemote} onCheckedChange={(checked) => setRenameRemote(checked === true)} />
-              {t('sync.rename.remoteToo', { upstream })}
-            </label>
+            <LabelledCheckbox
+              className={styles.option}
+              checked={renameRemote}
+              onCheckedChange={setRenameRemote}
+              label={t('sync.rename.remoteToo', { upstream })}
+            />
           )}
           {upstream && renameRemote && openPullRequest !== null && (
             <DialogWarning role="status">

@@ -1,6 +1,7 @@
 import { Ban, X } from 'lucide-react'
 import { useId, useState, type ReactNode } from 'react'
 import { Checkbox } from '#ui/components/inputs/checkbox.tsx'
+import { LabelledCheckbox } from '#ui/components/inputs/labelled-checkbox.tsx'
 import { RadioList, RadioListOption } from '#ui/components/inputs/radio-groups.tsx'
 import { SegmentedControl, type Segment } from '#ui/components/inputs/segmented-control.tsx'
 import { Button } from '#ui/components/primitives/button/button.tsx'
@@ -52,13 +53,12 @@ export function ViewOptionsSheet(props: ViewOptionsProps) {
             <>
               <ChoiceGroup label={t('dashboard.toolbar.groupBy')} choice={list.groupBy} summary={group}>
                 {list.yourGroups && (
-                  <label className={styles.check}>
-                    <Checkbox
-                      checked={list.yourGroups.on}
-                      onCheckedChange={(on) => list.yourGroups?.onChange(on === true)}
-                    />
-                    {t('dashboard.groupBy.groups')}
-                  </label>
+                  <LabelledCheckbox
+                    className={styles.check}
+                    checked={list.yourGroups.on}
+                    onCheckedChange={list.yourGroups.onChange}
+                    label={t('dashboard.groupBy.groups')}
+                  />
                 )}
               </ChoiceGroup>
               <ChoiceGroup label={t('dashboard.toolbar.sort')} choice={list.sort} />

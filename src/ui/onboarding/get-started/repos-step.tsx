@@ -1,11 +1,10 @@
 import { useMutation, useQuery } from '@tanstack/react-query'
 import { FolderSearch } from 'lucide-react'
-import { useId } from 'react'
 import type { OnboardingCandidate, OnboardingCandidates } from '#common/onboarding/candidates.ts'
 import type { Translator } from '#contract/messages/translator.ts'
 import { parentTrustCandidate, trustSuggestionFor } from '#common/repositories/trust-rules.ts'
 import { useDirectoryPicker } from '#ui/components/directory-picker/use-directory-picker.ts'
-import { Checkbox } from '#ui/components/inputs/checkbox.tsx'
+import { LabelledCheckbox } from '#ui/components/inputs/labelled-checkbox.tsx'
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import { LoadingStatus } from '#ui/components/primitives/status/spinner.tsx'
 import { SwitchRow } from '#ui/components/settings/switch-row.tsx'
@@ -27,7 +26,6 @@ import styles from './get-started.module.css'
 
 export function ReposStep({ onNext, onBack }: StepProps) {
   const t = useTranslation()
-  const id = useId()
   const { app } = useBackendClient()
   const picker = useDirectoryPicker()
   const { listing, folder, rows, checked, check, lookIn, reset } = useCandidates()
@@ -112,24 +110,18 @@ export function ReposStep({ onNext, onBack }: StepProps) {
                 description={t('onboarding.guided.repos.trustHelp')}
               />
               {isTrusted && offered && (
-                <label htmlFor={`${id}-trust`}>
-                  <Checkbox
-                    id={`${id}-trust`}
-                    checked={trustsFolder}
-                    onCheckedChange={(on) => setTrustsFolder(() => on === true)}
-                  />
-                  {t('onboarding.guided.repos.trustFolder', { folder: shorten(offered) })}
-                </label>
+                <LabelledCheckbox
+                  checked={trustsFolder}
+                  onCheckedChange={(on) => setTrustsFolder(() => on)}
+                  label={t('onboarding.guided.repos.trustFolder', { folder: shorten(offered) })}
+                />
               )}
               {folder !== null && (
-                <label htmlFor={`${id}-save`}>
-                  <Checkbox
-                    id={`${id}-save`}
-                    checked={savesFolder}
-                    onCheckedChange={(on) => setSavesFolder(() => on === true)}
-                  />
-                  {t('onboarding.guided.repos.saveFolder', { folder: shorten(folder) })}
-                </label>
+                <LabelledCheckbox
+                  checked={savesFolder}
+                  onCheckedChange={(on) => setSavesFolder(() => on)}
+                  label={t('onboarding.guided.repos.saveFolder', { folder: shorten(folder) })}
+                />
               )}
             </div>
           )}

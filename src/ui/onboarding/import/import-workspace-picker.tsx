@@ -1,6 +1,7 @@
 import { memo } from 'react'
 import type { ImportWorkspace } from '#common/onboarding/import.ts'
 import { Checkbox } from '#ui/components/inputs/checkbox.tsx'
+import { LabelledCheckbox } from '#ui/components/inputs/labelled-checkbox.tsx'
 import { mergeClassNames } from '#ui/components/primitives/class-names.ts'
 import { TruncationTooltip } from '#ui/components/primitives/tooltip/truncation-tooltip.tsx'
 import { useTranslation } from '#ui/foundation/settings/locale.tsx'
@@ -43,10 +44,12 @@ export function ImportWorkspacePicker(props: ImportWorkspacePickerProps) {
   return (
     <div role="group" aria-label={t('importApps.workspacesOf', { app: sourceLabel })} className={styles.picker}>
       {ready.length > 1 && (
-        <label className={styles.all}>
-          <Checkbox checked={stateOf(ready)} onCheckedChange={(on) => choose(ready, on === true)} />
-          {t('importApps.selectAll')}
-        </label>
+        <LabelledCheckbox
+          className={styles.all}
+          checked={stateOf(ready)}
+          onCheckedChange={(on) => choose(ready, on)}
+          label={t('importApps.selectAll')}
+        />
       )}
       <div className={mergeClassNames(styles.groups, maxHeightClassName)}>
         {groupImportWorkspaces(ready).map(({ repoRoot, repoName, workspaces: own }) => (

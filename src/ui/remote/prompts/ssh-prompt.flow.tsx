@@ -2,7 +2,7 @@ import { useEffect, useId, useState, type FormEvent } from 'react'
 import { checkSshReplyText, type SshPromptNotice, type SshPromptReply } from '#common/remote/ssh-prompt.ts'
 import type { PlainMessageKey } from '#contract/messages/english.ts'
 import type { Translator } from '#contract/messages/translator.ts'
-import { Checkbox } from '#ui/components/inputs/checkbox.tsx'
+import { LabelledCheckbox } from '#ui/components/inputs/labelled-checkbox.tsx'
 import { Field } from '#ui/components/inputs/field.tsx'
 import { Input } from '#ui/components/inputs/text-inputs.tsx'
 import { Button } from '#ui/components/primitives/button/button.tsx'
@@ -112,7 +112,7 @@ interface PromptFormProps {
 
 function PromptForm({ prompt, takesFocus, onType, onReply, onExpired }: PromptFormProps) {
   const t = useTranslation()
-  const [fieldId, rememberId] = [useId(), useId()]
+  const fieldId = useId()
   const { kind, canRemember, canSkipKey, wasRefused } = prompt
   const [value, setValue] = useState('')
   const [remember, setRemember] = useState(false)
@@ -146,15 +146,13 @@ function PromptForm({ prompt, takesFocus, onType, onReply, onExpired }: PromptFo
         />
       </Field>
       {canRemember && (
-        <label htmlFor={rememberId} className={styles.remember}>
-          <Checkbox
-            id={rememberId}
-            size="sm"
-            checked={remember}
-            onCheckedChange={(checked) => setRemember(checked === true)}
-          />
-          {t('remote.sshPrompt.remember')}
-        </label>
+        <LabelledCheckbox
+          className={styles.remember}
+          size="sm"
+          checked={remember}
+          onCheckedChange={setRemember}
+          label={t('remote.sshPrompt.remember')}
+        />
       )}
       {secondsLeft !== undefined && (
         <p role="timer" className={styles.lastCall}>

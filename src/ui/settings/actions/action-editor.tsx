@@ -5,7 +5,7 @@ import { isBuiltInActionId } from '#contract/prompts/actions.ts'
 import type { ActionTarget, PromptPreset } from '#contract/prompts/presets.ts'
 import { LaunchAgentSettings } from '#ui/agents/settings/launch-agent-settings.tsx'
 import { agentConfigOf, overridesOfAgentConfig } from '#ui/session/data/agent-config.ts'
-import { Checkbox } from '#ui/components/inputs/checkbox.tsx'
+import { LabelledCheckbox } from '#ui/components/inputs/labelled-checkbox.tsx'
 import { Field } from '#ui/components/inputs/field.tsx'
 import { Input, TextArea } from '#ui/components/inputs/text-inputs.tsx'
 import { Button } from '#ui/components/primitives/button/button.tsx'
@@ -123,19 +123,16 @@ export function ActionEditor({ action, isChanged, onClose }: ActionEditorProps) 
         <Field label={t('settings.actions.targets')}>
           <div role="group" aria-label={t('settings.actions.targets')} className={styles.targets}>
             {allTargets.map((target) => (
-              <label key={target}>
-                <Checkbox
-                  checked={targets.includes(target)}
-                  onCheckedChange={(checked) =>
-                    change({
-                      targets: allTargets.filter((each) =>
-                        each === target ? checked === true : targets.includes(each),
-                      ),
-                    })
-                  }
-                />
-                {t(`settings.actions.target.${target}`)}
-              </label>
+              <LabelledCheckbox
+                key={target}
+                checked={targets.includes(target)}
+                onCheckedChange={(checked) =>
+                  change({
+                    targets: allTargets.filter((each) => (each === target ? checked : targets.includes(each))),
+                  })
+                }
+                label={t(`settings.actions.target.${target}`)}
+              />
             ))}
           </div>
         </Field>

@@ -3,7 +3,7 @@ import { useId, useRef, useState } from 'react'
 import type { OrderAnchor } from '#common/tasks/organising.ts'
 import type { ProfileLook } from '#contract/desktop-channels/profiles.ts'
 import { errorMessage } from '#common/text/error-message.ts'
-import { Checkbox } from '#ui/components/inputs/checkbox.tsx'
+import { LabelledCheckbox } from '#ui/components/inputs/labelled-checkbox.tsx'
 import { ColorChoice } from '#ui/components/inputs/color-choice.tsx'
 import { Field } from '#ui/components/inputs/field.tsx'
 import { Input } from '#ui/components/inputs/text-inputs.tsx'
@@ -191,7 +191,7 @@ function ProfileForm({
   onClose,
 }: Pick<ProfileRowProps, 'profile' | 'tint'> & { onClose: () => void }) {
   const t = useTranslation()
-  const [nameId, tintId] = [useId(), useId()]
+  const nameId = useId()
   const [name, setName] = useState(profile.name)
   const [color, setColor] = useState(profile.color)
   const [tint, setTint] = useState(worn)
@@ -231,10 +231,13 @@ function ProfileForm({
         noneLabel={t('profiles.noColor')}
         onChange={setColor}
       />
-      <label htmlFor={tintId} className={styles.check}>
-        <Checkbox id={tintId} size="sm" checked={tint} onCheckedChange={(checked) => setTint(checked === true)} />
-        {t('profiles.tint')}
-      </label>
+      <LabelledCheckbox
+        className={styles.check}
+        size="sm"
+        checked={tint}
+        onCheckedChange={setTint}
+        label={t('profiles.tint')}
+      />
       <Button type="submit" variant="primary" size="sm" disabled={!name.trim()}>
         {t('common.save')}
       </Button>
@@ -251,7 +254,6 @@ interface DeleteProfileDialogProps {
 
 function DeleteProfileDialog({ profile: { id, name }, hasMachines, onClose }: DeleteProfileDialogProps) {
   const t = useTranslation()
-  const foldersId = useId()
   const [deleteFolders, setDeleteFolders] = useState(false)
   const [isDeleting, setDeleting] = useState(false)
   async function remove(): Promise<void> {
@@ -273,15 +275,13 @@ function DeleteProfileDialog({ profile: { id, name }, hasMachines, onClose }: De
       description={
         <span className={styles.form}>
           {t('profiles.settings.deleteNote')}
-          <label htmlFor={foldersId} className={styles.check}>
-            <Checkbox
-              id={foldersId}
-              size="sm"
-              checked={deleteFolders}
-              onCheckedChange={(checked) => setDeleteFolders(checked === true)}
-            />
-            {t('profiles.settings.deleteFolders')}
-          </label>
+          <LabelledCheckbox
+            className={styles.check}
+            size="sm"
+            checked={deleteFolders}
+            onCheckedChange={setDeleteFolders}
+            label={t('profiles.settings.deleteFolders')}
+          />
           {deleteFolders && hasMachines && t('profiles.deleteServers')}
         </span>
       }

@@ -1,7 +1,7 @@
 import { ChevronDown, Ellipsis, GitBranch, TriangleAlert } from 'lucide-react'
 import { useEffect, useEffectEvent, useRef, useState, type ReactNode, type RefObject } from 'react'
 import type { SyncOperation } from '#common/git/branch-sync.ts'
-import { Checkbox } from '#ui/components/inputs/checkbox.tsx'
+import { LabelledCheckbox } from '#ui/components/inputs/labelled-checkbox.tsx'
 import {
   DropdownMenu,
   DropdownMenuContent,
@@ -288,11 +288,7 @@ interface OptionProps {
 }
 
 const Option = ({ checked, onChange, children }: OptionProps) => (
-  // oxlint-disable-next-line jsx-a11y/label-has-associated-control -- the checkbox stands in it
-  <label className={styles.option}>
-    <Checkbox checked={checked} onCheckedChange={(next) => onChange(next === true)} />
-    {children}
-  </label>
+  <LabelledCheckbox className={styles.option} checked={checked} onCheckedChange={onChange} label={children} />
 )
 
 interface UpdateFooterProps extends Pick<UpdateViewProps, 'onClose'> {

@@ -2,7 +2,7 @@ import { useQueryClient } from '@tanstack/react-query'
 import { ArrowDown, ArrowUp, Plus, Trash2 } from 'lucide-react'
 import { useEffect, useId, useRef, useState } from 'react'
 import type { RepoCommand } from '#common/repositories/commands.ts'
-import { Checkbox } from '#ui/components/inputs/checkbox.tsx'
+import { LabelledCheckbox } from '#ui/components/inputs/labelled-checkbox.tsx'
 import { Input } from '#ui/components/inputs/text-inputs.tsx'
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import { IconButton } from '#ui/components/primitives/button/icon-button.tsx'
@@ -144,23 +144,21 @@ export function CommandsEditor({ draft }: { draft: CommandsDraft }) {
                 {t('runCommand.commandLineMissing')}
               </p>
             )}
-            <label className={styles.trigger}>
-              <Checkbox
-                size="sm"
-                checked={trigger === 'copy-created'}
-                onCheckedChange={(checked) => replace(id, { trigger: checked === true ? 'copy-created' : 'manual' })}
-              />
-              {t('runCommand.onCreate')}
-            </label>
+            <LabelledCheckbox
+              className={styles.trigger}
+              size="sm"
+              checked={trigger === 'copy-created'}
+              onCheckedChange={(checked) => replace(id, { trigger: checked ? 'copy-created' : 'manual' })}
+              label={t('runCommand.onCreate')}
+            />
             {agentsStartWithoutAsking !== undefined && (
-              <label className={styles.trigger}>
-                <Checkbox
-                  size="sm"
-                  checked={agentsStartWithoutAsking}
-                  onCheckedChange={(checked) => replace(id, { agentsStartWithoutAsking: checked === true })}
-                />
-                {t('runCommand.agentsStart')}
-              </label>
+              <LabelledCheckbox
+                className={styles.trigger}
+                size="sm"
+                checked={agentsStartWithoutAsking}
+                onCheckedChange={(checked) => replace(id, { agentsStartWithoutAsking: checked })}
+                label={t('runCommand.agentsStart')}
+              />
             )}
           </li>
         ))}

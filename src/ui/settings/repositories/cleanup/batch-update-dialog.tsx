@@ -1,10 +1,10 @@
 import { useQueries } from '@tanstack/react-query'
-import { useId, useState } from 'react'
+import { useState } from 'react'
 import type { BatchOperation, BatchPlanItem } from '#common/git/batch-update.ts'
 import { baseName } from '#common/text/base-name.ts'
 import type { Translator } from '#contract/messages/translator.ts'
 import { useRepositoryRemoteFetch } from '#ui/changes/data/remote-fetches.ts'
-import { Checkbox } from '#ui/components/inputs/checkbox.tsx'
+import { LabelledCheckbox } from '#ui/components/inputs/labelled-checkbox.tsx'
 import { SegmentedControl } from '#ui/components/inputs/segmented-control.tsx'
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import {
@@ -39,7 +39,6 @@ interface BatchUpdateDialogProps {
 export function BatchUpdateDialog({ targets, onClose }: BatchUpdateDialogProps) {
   const t = useTranslation()
   const client = useBackendClient()
-  const publishId = useId()
   const [operation, setOperation] = useState<BatchOperation>('rebase')
   const [publish, setPublish] = useState(false)
   const [isStarting, setStarting] = useState(false)
@@ -110,15 +109,12 @@ export function BatchUpdateDialog({ targets, onClose }: BatchUpdateDialogProps) 
             }))}
             onChange={setOperation}
           />
-          <label htmlFor={publishId}>
-            <Checkbox
-              id={publishId}
-              size="sm"
-              checked={publish}
-              onCheckedChange={(checked) => setPublish(checked === true)}
-            />
-            {t('settings.worktrees.update.publish')}
-          </label>
+          <LabelledCheckbox
+            size="sm"
+            checked={publish}
+            onCheckedChange={setPublish}
+            label={t('settings.worktrees.update.publish')}
+          />
         </div>
         {error && <p role="alert">{error.message}</p>}
         {unread && <p role="alert">{`${t('sync.failed.fetch')}: ${unread.reason}`}</p>}

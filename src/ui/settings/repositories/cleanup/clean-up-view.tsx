@@ -1,6 +1,6 @@
 import { useQueryClient } from '@tanstack/react-query'
 import { RefreshCw, Trash2 } from 'lucide-react'
-import { useCallback, useId, useMemo, useState } from 'react'
+import { useCallback, useMemo, useState } from 'react'
 import { branchItemId } from '#common/git/batch-update.ts'
 import type { WorktreeInventoryEntry } from '#common/git/worktree-inventory.ts'
 import type { RepoRecord } from '#common/repositories/catalog.ts'
@@ -8,7 +8,7 @@ import { repoDisplayNames } from '#common/repositories/display-names.ts'
 import type { SessionRecord } from '#common/session/record.ts'
 import type { TaskSummary } from '#common/tasks/task-summary.ts'
 import { baseName } from '#common/text/base-name.ts'
-import { Checkbox } from '#ui/components/inputs/checkbox.tsx'
+import { LabelledCheckbox } from '#ui/components/inputs/labelled-checkbox.tsx'
 import { SegmentedControl } from '#ui/components/inputs/segmented-control.tsx'
 import { Badge } from '#ui/components/primitives/badges/badge.tsx'
 import { Button } from '#ui/components/primitives/button/button.tsx'
@@ -309,7 +309,6 @@ interface RemovalDialogProps {
 /** What would lose work here is kept all the same, and told afterwards. Copies on remotes have no such guard. */
 function RemovalDialog({ worktrees, deletions, onConfirm, onClose }: RemovalDialogProps) {
   const t = useTranslation()
-  const [branchesId, remotesId] = [useId(), useId()]
   const [withBranches, setWithBranches] = useState(true)
   const [withRemotes, setWithRemotes] = useState(false)
   const remotes = deletions.flatMap(({ row, remotes: copies }) =>
@@ -373,26 +372,20 @@ function RemovalDialog({ worktrees, deletions, onConfirm, onClose }: RemovalDial
         {plan && <DeletionSummary plan={plan} deletesUnsafe={false} />}
         {worktrees.length > 0 && <KeptFilesNote guards={worktrees.map(({ guard }) => guard)} />}
         {worktrees.some(({ branch }) => branch !== null) && (
-          <label htmlFor={branchesId}>
-            <Checkbox
-              id={branchesId}
-              size="sm"
-              checked={withBranches}
-              onCheckedChange={(checked) => setWithBranches(checked === true)}
-            />
-            {t('settings.worktrees.deleteBranches')}
-          </label>
+          <LabelledCheckbox
+            size="sm"
+            checked={withBranches}
+            onCheckedChange={setWithBranches}
+            label={t('settings.worktrees.deleteBranches')}
+          />
         )}
         {remotes.some(({ isOnlyThere }) => !isOnlyThere) && (
-          <label htmlFor={remotesId}>
-            <Checkbox
-              id={remotesId}
-              size="sm"
-              checked={withRemotes}
-              onCheckedChange={(checked) => setWithRemotes(checked === true)}
-            />
-            {t('settings.worktrees.deleteRemotes')}
-          </label>
+          <LabelledCheckbox
+            size="sm"
+            checked={withRemotes}
+            onCheckedChange={setWithRemotes}
+            label={t('settings.worktrees.deleteRemotes')}
+          />
         )}
       </div>
     </ConfirmDialog>

@@ -1,7 +1,7 @@
 import { useQuery } from '@tanstack/react-query'
 import { useId, useRef, useState, type FormEvent } from 'react'
 import type { SessionRecord } from '#common/session/record.ts'
-import { Checkbox } from '#ui/components/inputs/checkbox.tsx'
+import { LabelledCheckbox } from '#ui/components/inputs/labelled-checkbox.tsx'
 import { Field } from '#ui/components/inputs/field.tsx'
 import { Input } from '#ui/components/inputs/text-inputs.tsx'
 import { announceText } from '#ui/components/primitives/announce-text.ts'
@@ -162,10 +162,12 @@ function CopySessionDialog({ session, onClose }: SessionDialogProps) {
           <DialogTitle>{t('session.copyDialog.title', { name: label })}</DialogTitle>
           <DialogDescription>{t('session.copyDialog.help')}</DialogDescription>
         </DialogHeader>
-        <label className={styles.check}>
-          <Checkbox checked={withSteps} onCheckedChange={(next) => setWithSteps(next === true)} />
-          {t('session.copyDialog.withSteps')}
-        </label>
+        <LabelledCheckbox
+          className={styles.check}
+          checked={withSteps}
+          onCheckedChange={setWithSteps}
+          label={t('session.copyDialog.withSteps')}
+        />
         {problem && (
           <p role="alert" className={styles.problem}>
             {problem}

@@ -7,7 +7,7 @@ import { baseName } from '#common/text/base-name.ts'
 import { fatesOfWorktree } from '#ui/changes/worktrees/deletion-plan.ts'
 import { DeletionCheckStatus, KeptFilesNote, LockedWorktreeLine } from '#ui/changes/worktrees/deletion-views.tsx'
 import { fateTexts } from '#ui/changes/worktrees/fate-texts.ts'
-import { Checkbox } from '#ui/components/inputs/checkbox.tsx'
+import { LabelledCheckbox } from '#ui/components/inputs/labelled-checkbox.tsx'
 import { Button } from '#ui/components/primitives/button/button.tsx'
 import {
   Dialog,
@@ -90,10 +90,11 @@ export function DeleteWorktreeDialog({ taskId, worktree, onClose }: DeleteWorktr
             <KeptFilesNote guards={[row.guard]} />
             {row.guard.lock && row.guard.lock.kind !== 'ownTask' && <LockedWorktreeLine lock={row.guard.lock} />}
             {row.guard.branch !== null && (
-              <label>
-                <Checkbox checked={deleteBranch} onCheckedChange={(next) => setDeleteBranch(next === true)} />
-                {t('taskDetail.wtDelete.branch', { branch: row.guard.branch })}
-              </label>
+              <LabelledCheckbox
+                checked={deleteBranch}
+                onCheckedChange={setDeleteBranch}
+                label={t('taskDetail.wtDelete.branch', { branch: row.guard.branch })}
+              />
             )}
           </div>
         )}
