@@ -74,6 +74,23 @@ test('beside somebody who commits without a pause, a merge changes nothing, and 
   expect(await repository.git('status', '--porcelain')).toBe('')
 })
 
+test('a merge that git refused while somebody committed is tried again', async () => {
+  using kit = createTestLibrary()
+  using repository = await createRepository({ a: 'base\n' })
+  await repository.addBranch('topic', { b: 'topic\n' })
+  let attempts = 0
+  await workInReplica(kit.library, kit.library.forRepo(repository.path), undefined, async (there) => {
+    if (++attempts === 1) {
+      await repository.commit({ c: 'mine\n' }, 'Mine')
+      // As where the index of that commit was copied beside the commit before.
+      await kit.git.run({ cwd: there.path }, 'rm', '--cached', '--quiet', 'a')
+    }
+    return there.operations.merge('topic')
+  })
+  expect(attempts).toBe(2)
+  expect(await repository.git('ls-files')).toBe('a\nb\nc')
+})
+
 test('a file that conflicts takes the place of a folder, and an abort brings the folder back', async () => {
   using kit = createTestLibrary()
   using repository = await createRepository({ 'place/old': 'old\n', moved: '1\n2\n3\n4\n' })

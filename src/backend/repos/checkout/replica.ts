@@ -3,6 +3,7 @@ import { hash } from 'node:crypto'
 import { constants, copyFile, mkdir, readlink, rm, symlink, writeFile } from 'node:fs/promises'
 import type { PathLike } from 'node:fs'
 import { posix } from 'node:path'
+import { isCancellation } from '#common/async/cancellation.ts'
 import { readOutsideFile, refuseOwnFile } from '#backend/foundation/files/outside-files.ts'
 import { ancestorsOf } from '#backend/git/paths.ts'
 import { copyIndex, maxIndexBytes } from '#backend/git/process/copy-index.ts'
@@ -50,11 +51,17 @@ export async function workInReplica<Result>(
   for (let attempt = 1; ; attempt++) {
     await using folder = await lib.checkouts.openFolder(repo.path)
     using replica = await createReplica(lib, folder, needed)
-    const result = await work(replica.repo).catch(async (err: unknown) => {
-      await replica.dropAutostash()
-      throw err
-    })
     const isLast = attempt === maxAttempts
+    const worked = await work(replica.repo).then(
+      (result) => ({ result }),
+      async (err: unknown) => {
+        await replica.dropAutostash()
+        // Its commit and its index may be of two moments, so that git finds changes which nobody has made.
+        if (isLast || isCancellation(err) || !(await replica.isOutdated())) throw err
+        return undefined
+      },
+    )
+    if (!worked) continue
     const { to, change } = await replica.readChange()
     const outcome = await lib.checkouts
       .change(repo.path, change, { place: folder.place })
@@ -66,7 +73,7 @@ export async function workInReplica<Result>(
       })
     if (outcome?.is === 'done') {
       if (hook && from !== to) await replica.tell(hook, to)
-      return result
+      return worked.result
     }
     await replica.dropAutostash()
     if (outcome && (isLast || outcome.because === 'in-the-way')) throwUnlessDone(outcome)
