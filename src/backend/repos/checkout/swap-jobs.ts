@@ -41,6 +41,8 @@ export interface ChosenFile {
   facts?: string | null
   /** The file is as it should be, whatever becomes of its entry. */
   stays?: boolean
+  /** Gets none. On a disk that doesn't tell case apart, the file of another path would lie ready under its name. */
+  goes?: boolean
 }
 
 export interface PlanJob {
@@ -78,9 +80,9 @@ function planSwap({ root, folder, hashLength, chosen, besides }: PlanJob): Plan 
   }
   const old = parseIndex(readIndex(`${folder}/before`), hashLength)
   const tracked = new Set(besides.length > 0 ? old.entries.map(({ path }) => path) : [])
-  for (const { path, facts, stays } of chosen ?? besides) {
+  for (const { path, facts, stays, goes } of chosen ?? besides) {
     if (stays) continue
-    const ready = statsOf(placeOf(`${folder}/next`, path))
+    const ready = goes ? undefined : statsOf(placeOf(`${folder}/next`, path))
     const there = look(path)
     // A folder gives way once it is empty: its files may all be going.
     const isFile = there !== undefined && !there.isDirectory()

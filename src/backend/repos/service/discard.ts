@@ -6,6 +6,7 @@ import { ancestorsOf, normalizePath } from '#backend/git/paths.ts'
 import { isUnreadableName, literalPathspec } from '#backend/git/process/safe-arguments.ts'
 import type { GitStatusFile } from '#backend/git/records/status.ts'
 import { byteName } from '../checkout/place.ts'
+import { factsOf } from '../checkout/swap-files.ts'
 import { stageFromIndex, throwUnlessDone } from '../checkout/tree-moves.ts'
 import { commandFailed, GitCommandError } from '../errors/git-command-error.ts'
 import { repositoryOperation } from '../facade/repository-operation.ts'
@@ -197,7 +198,8 @@ export function createDiscardOperations({ lib, events, trash }: Pick<GitServiceP
           return file ? [{ path, facts: file.facts }] : []
         })
         const missing = restored.filter((path) => !replaced.some((file) => file.path === path))
-        const free = await onlyFree(root, missing)
+        const going = replaced.filter(({ path }) => !restored.includes(path))
+        const free = await onlyFree(root, missing, new Set(going.map(({ facts }) => facts)))
         const outcome = await lib.checkouts.change(repo.path, {
           reason: 'discard',
           keepsOldFiles: bin && true,
@@ -210,7 +212,7 @@ export function createDiscardOperations({ lib, events, trash }: Pick<GitServiceP
               restored.filter((path) => !occupied.has(path)),
             )
             const files = [...replaced, ...free.map((path) => ({ path, facts: null }))]
-            return files.map(({ path, facts }) => ({ path: byteName(path), facts }))
+            return files.map((file) => ({ path: byteName(file.path), facts: file.facts, goes: going.includes(file) }))
           },
         })
         throwUnlessDone(outcome)
@@ -235,8 +237,16 @@ async function removeEmptyFolders(root: string, removed: readonly string[], rest
     await Promise.all(folders.map((folder) => rmdir(join(root, folder)).catch(() => {})))
 }
 
-/** What stands at a path now, or in place of one of its folders, was not chosen for discarding; git would overwrite it. */
-async function onlyFree(root: string, paths: readonly string[]): Promise<string[]> {
-  const free = await Promise.all(paths.map((path) => lstat(join(root, path)).then(() => false, isMissing)))
+/**
+ * What stands at a path now, or in place of one of its folders, was not chosen for discarding; git would overwrite it. On a
+ * disk that doesn't tell case apart, it may be the renamed file that is `going`.
+ */
+async function onlyFree(
+  root: string,
+  paths: readonly string[],
+  going: ReadonlySet<string | null> = new Set(),
+): Promise<string[]> {
+  const look = (path: string) => lstat(join(root, path), { bigint: true })
+  const free = await Promise.all(paths.map((path) => look(path).then((stats) => going.has(factsOf(stats)), isMissing)))
   return paths.filter((_, at) => free[at])
 }

@@ -614,6 +614,14 @@ test('a discard that fails halfway leaves no file missing', async () => {
   expect(readFileSync(join(path, 'c'), 'utf8')).toBe('work')
 })
 
+test('discarding a rename that changes only the case of a name brings the old one back', async ({ skip }) => {
+  const { git, repository, path } = await openGitPage({ 'readme.md': 'base' })
+  skip(!existsSync(join(path, 'README.md')), 'The disk tells case apart.')
+  await repository.git('mv', 'readme.md', 'README.md')
+  await git.discard(path, ['README.md'])
+  expect([await repository.git('status', '--porcelain'), readdirSync(path)]).toEqual(['', ['.git', 'readme.md']])
+})
+
 test('discarding the deletion of a file keeps the folder that took its place, unless that goes too', async () => {
   const { git, repository, path } = await openGitPage({ page: 'base' })
   rmSync(join(path, 'page'))
