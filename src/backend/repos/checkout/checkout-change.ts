@@ -15,7 +15,7 @@ import type { CliGitProvider } from '#backend/git/providers/cli-git-provider.ts'
 import { splitNul } from '#backend/git/parsers/split-nul.ts'
 import { headsPrefix } from '#backend/git/records/ref-names.ts'
 import { copyWholeIndex, placeIndex } from './whole-index.ts'
-import { indexLocked } from '../errors/to-git-command-error.ts'
+import { indexLocked, recognizeFileFailure } from '../errors/to-git-command-error.ts'
 import { indexLockOf, lockMarkOf, releaseIndexLock, takeIndexLock } from './index-lock.ts'
 import {
   awaitOwner,
@@ -509,6 +509,8 @@ export function createCheckoutWriter({
           try {
             const work = () => changeNow(worktreePath, change, options)
             return (outcome = await provider.indexRefresher.refreshAfter(worktreePath, work))
+          } catch (err) {
+            throw recognizeFileFailure(err, worktreePath) ?? err
           } finally {
             if (outcome?.is !== 'refused') announce(worktreePath, change)
           }

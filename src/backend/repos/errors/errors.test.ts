@@ -111,6 +111,12 @@ test.each([
     'COMMAND_FAILED',
     'The disk is full',
   ],
+  [new Error('ENOSPC: no space left on device, write'), 'COMMAND_FAILED', 'The disk is full'],
+  [
+    new Error(`EACCES: permission denied, rename '${tmpdir()}/.git/orvane-change-1-a/next/d/f' -> '${tmpdir()}/d/f'`),
+    'COMMAND_FAILED',
+    'nobody change d/f. Make',
+  ],
   [
     new RebaseError({}, failed(`error: cannot store ${'a1'.repeat(20)}\n`)),
     'COMMAND_FAILED',

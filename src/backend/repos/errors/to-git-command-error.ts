@@ -7,6 +7,7 @@ import { errorMessage } from '#common/text/error-message.ts'
 import { isGone } from '#backend/foundation/files/is-gone.ts'
 import { failureOutput, isFatal } from '#backend/git/errors/failure-output.ts'
 import { GitOperationError } from '#backend/git/errors/git-operation-error.ts'
+import { normalizePath, pathBelow } from '#backend/git/paths.ts'
 import { flattenGitMessage, gitErrorPatterns } from '#backend/git/process/error-patterns.ts'
 import {
   GitError,
@@ -67,6 +68,23 @@ export const indexLocked = (lock: string | undefined, details?: { stderr: string
     { ...details, data: findLeftLock(lock) },
   )
 
+const diskFullText = 'The disk is full or failing. Free some space, then try again.'
+
+/** A system error of our own work on files. One that comes from a thread has nothing but its text. */
+export function recognizeFileFailure(error: unknown, repoPath: string): GitCommandError | undefined {
+  const text = errorMessage(error)
+  const [, code = ''] = /^(E[A-Z]+): /.exec(text) ?? []
+  const explain = (message: string) => new GitCommandError('COMMAND_FAILED', message, { cause: error })
+  if (['ENOSPC', 'EDQUOT'].includes(code)) return explain(diskFullText)
+  if (!['EACCES', 'EPERM', 'EROFS'].includes(code)) return undefined
+  const places = Array.from(text.matchAll(/'([^']+)'/g), ([, path]) => pathBelow(repoPath, normalizePath(path!)))
+  // The other name of a file that is being replaced lies in a folder of ours.
+  const file = places.find((path) => path && !/^\.(?:git|orvane-[^/]+)\//.test(path))
+  return file === undefined
+    ? undefined
+    : explain(`The system lets nobody change ${file}. Make the file and its folder writable, then try again.`)
+}
+
 /** A worktree lies deeper than most repositories, so what fits there may be too long in a task. */
 const longPathText =
   "A file's path would be longer than git allows on Windows by default. Run `git config --global core.longpaths true` in a terminal, then try again."
@@ -96,13 +114,12 @@ function recognize(error: unknown, repoPath: string): GitCommandError | undefine
     return coded('PATH_NOT_FOUND', error.message)
   const foreign = gitErrorPatterns.unsafeRepository.exec(stderr)
   if (foreign) return coded('COMMAND_FAILED', foreignOwnerText(foreign))
-  const known = recognizeIndexLock(error) ?? recognizeSingleSignOn(stderr)
+  const known = recognizeIndexLock(error) ?? recognizeSingleSignOn(stderr) ?? recognizeFileFailure(error, repoPath)
   if (known) return known
   const lost = gitErrorPatterns.unstoredAutostash.exec(stderr)?.[1]
   if (lost || gitErrorPatterns.diskFull.test(stderr)) {
-    const text = 'The disk is full or failing. Free some space, then try again.'
     const way = lost ? ` What is missing of your uncommitted changes comes back with: git stash apply ${lost}` : ''
-    return coded('COMMAND_FAILED', text + way)
+    return coded('COMMAND_FAILED', diskFullText + way)
   }
   if (gitErrorPatterns.pathTooLong.test(stderr)) return coded('COMMAND_FAILED', longPathText)
   if (gitErrorPatterns.lfsNotFound.test(stderr)) return coded('COMMAND_FAILED', lfsNotFoundText)
