@@ -115,11 +115,11 @@ export async function applyCompose({
   if (!isAside && (target.type !== 'rewrite-range' || changesFiles)) checkHead(head, workspace)
   const applied = new Set(branches.flatMap(({ commits }) => commits.flatMap(({ hunkIndices }) => hunkIndices)))
   const write = await prepareWrite(git, { capture, target, groups, workspace, applied })
-  const count = target.type === 'branch' ? groups.flatMap(({ partitions }) => partitions).length : 1
+  const composedBranchCount = target.type === 'branch' ? groups.flatMap(({ partitions }) => partitions).length : 1
   const restored = isAside ? { ...workspace, workdirClean: true, workdirBackupSha: undefined } : workspace
   const undoId = await writeUndoably(git, restored, {
     ...write,
-    description: `compose: ${count} ${count === 1 ? 'branch' : 'branches'} from ${source.type}`,
+    description: `compose: ${composedBranchCount} ${composedBranchCount === 1 ? 'branch' : 'branches'} from ${source.type}`,
   })
   return {
     undoId,
@@ -219,34 +219,53 @@ interface WriteParts {
   applied: ReadonlySet<number>
 }
 
-async function prepareWrite(git: SyncGitPort, parts: WriteParts): Promise<Omit<PreparedWrite, 'description'>> {
+/** How refs and files are to move. Nothing does before `writeUndoably` has noted it. */
+type ComposedWrite = Omit<PreparedWrite, 'description'>
+
+async function prepareWrite(git: SyncGitPort, parts: WriteParts): Promise<ComposedWrite> {
   const { target, groups, workspace } = parts
-  const { headSha, headBranch } = workspace
-  if (target.type === 'branch') return writeNewBranches(git, parts, target)
+  if (target.type === 'branch') return writeStackBranches(git, parts, target)
   const [group, ...others] = groups
   if (!group || others.length > 0)
     throw new ComposePreconditionError('Several branches can only be composed into new ones.')
-  const newHeadSha = group.tipSha
-  if (target.type === 'head') {
-    return {
-      changes: [{ kind: 'branch', name: headBranch!, previousSha: headSha, newSha: newHeadSha }],
-      checkout: { prepare: adoptInIndex(git, headSha, newHeadSha) },
-    }
+  return target.type === 'head'
+    ? moveHeadToComposed(git, workspace, group.tipSha)
+    : rewriteRangeInPlace(git, workspace, target, group.tipSha)
+}
+
+function moveHeadToComposed(
+  git: SyncGitPort,
+  { headSha, headBranch }: WorkspaceCapture,
+  newHeadSha: string,
+): ComposedWrite {
+  return {
+    changes: [{ kind: 'branch', name: headBranch!, previousSha: headSha, newSha: newHeadSha }],
+    checkout: { prepare: adoptInIndex(git, headSha, newHeadSha) },
   }
-  const changes = await reparentDescendants(git, await resolveRef(git, target.rangeTo), newHeadSha)
-  if (!changes.some(({ kind, name }) => kind === 'branch' && name === target.branch))
-    throw new ComposePreconditionError(`'${target.branch}' does not have the commits that are to be replaced.`)
+}
+
+/** Takes along what is built on the range. */
+async function rewriteRangeInPlace(
+  git: SyncGitPort,
+  workspace: WorkspaceCapture,
+  { branch, rangeTo }: { branch: string; rangeTo: string },
+  newHeadSha: string,
+): Promise<ComposedWrite> {
+  const { headSha, headBranch } = workspace
+  const changes = await reparentDescendants(git, await resolveRef(git, rangeTo), newHeadSha)
+  if (!changes.some(({ kind, name }) => kind === 'branch' && name === branch))
+    throw new ComposePreconditionError(`'${branch}' does not have the commits that are to be replaced.`)
   const ofHead = changes.find(({ kind, name }) => kind === 'branch' && name === headBranch)
   if (!ofHead) return { changes }
   checkHead(workspace, { headBranch, headSha: ofHead.previousSha! })
   return { changes, checkout: { prepare: adoptInIndex(git, headSha, ofHead.newSha!) } }
 }
 
-async function writeNewBranches(
+async function writeStackBranches(
   git: SyncGitPort,
   { capture, groups, workspace, applied }: WriteParts,
   target: { preserveOriginal: boolean },
-): Promise<Omit<PreparedWrite, 'description'>> {
+): Promise<ComposedWrite> {
   const partitions = groups.flatMap((group) => group.partitions)
   const created = partitions.map(({ branchName: name, commitIds }): RefChange => ({
     kind: 'branch',
@@ -255,25 +274,25 @@ async function writeNewBranches(
   }))
   if (target.preserveOriginal) return { changes: created }
 
-  const { branchName: original, hunks, snapshot } = capture
-  if (original === undefined)
+  const { branchName: originalBranchName, hunks, snapshot } = capture
+  if (originalBranchName === undefined)
     return { changes: created, checkout: { prepare: await prepareRemoval(git, capture, applied) } }
   const { headBranch, headSha } = workspace
-  const { branchSha: previousSha } = snapshot
-  if (applied.size < hunks.length || previousSha !== (await branchTip(git, original)))
+  const { branchSha: originalBranchSha } = snapshot
+  if (applied.size < hunks.length || originalBranchSha !== (await branchTip(git, originalBranchName)))
     throw new ComposePreconditionError(
-      `'${original}' has more than what is composed, so it can't be replaced. Keep the original.`,
+      `'${originalBranchName}' has more than what is composed, so it can't be replaced. Keep the original.`,
     )
-  const isCheckedOut = headBranch === original
-  if (!isCheckedOut && (await findCheckoutOf(git, original)) !== undefined)
-    throw new ComposePreconditionError(`'${original}' is checked out in another worktree. Keep the original.`)
-  const successor = created.find(({ name }) => name === original)
+  const isCheckedOut = headBranch === originalBranchName
+  if (!isCheckedOut && (await findCheckoutOf(git, originalBranchName)) !== undefined)
+    throw new ComposePreconditionError(`'${originalBranchName}' is checked out in another worktree. Keep the original.`)
+  const successor = created.find(({ name }) => name === originalBranchName)
   const last = created.at(-1)!
   // The last of a single stack has all that the files have.
   const movesFiles = groups.length > 1
   const changes: RefChange[] = [
     ...created.filter((change) => change !== successor),
-    { kind: 'branch', name: original, previousSha, newSha: successor?.newSha },
+    { kind: 'branch', name: originalBranchName, previousSha: originalBranchSha, newSha: successor?.newSha },
   ]
   if (!isCheckedOut) return { changes }
   const prepare = movesFiles ? bringTree(headSha, last.newSha!) : adoptInIndex(git, headSha, last.newSha!)

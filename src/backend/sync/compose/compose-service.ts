@@ -214,7 +214,7 @@ export function createCompositions(parts: ComposeParts): Compositions {
         conventions: await readConventions(git, repo.path),
       })
       await refusePaused(repo)
-      const undoId = await whileAlone(git, planned.original, () => applySplit(git, planned))
+      const undoId = await whileAlone(git, planned.originalBranchName, () => applySplit(git, planned))
       announce(repo.path)
       return {
         undoId,

@@ -41,8 +41,8 @@ export interface SplitRequest extends Omit<StepOptions, 'session'> {
 }
 
 export interface PlannedSplit {
-  original: string
-  branchSha: string
+  originalBranchName: string
+  originalBranchSha: string
   /** From the lower branch to the upper one, which has all that the files have. */
   partitions: StackPartition[]
 }
@@ -50,14 +50,15 @@ export interface PlannedSplit {
 /** Asks the model how to make a stack of two from the branch that is checked out: the new branch is below or above it. */
 export async function planSplit(request: SplitRequest): Promise<PlannedSplit> {
   const { git, branchName, baseBranch, conventions, instructions = '' } = request
-  const original = await currentBranchOf(git)
-  if (original === null) throw new ComposePreconditionError('No branch is checked out here, so there is none to split.')
+  const originalBranchName = await currentBranchOf(git)
+  if (originalBranchName === null)
+    throw new ComposePreconditionError('No branch is checked out here, so there is none to split.')
   const existingBranchNames = await listBranchNames(git)
   checkNewNames([branchName], existingBranchNames)
-  const { commits, branchSha } = await listBranchCommits(git, original, baseBranch)
+  const { commits, branchSha: originalBranchSha } = await listBranchCommits(git, originalBranchName, baseBranch)
   if (commits.length < 2)
     throw new ComposePreconditionError(
-      `'${original}' has ${commits.length === 1 ? 'only one commit' : 'no commits'} since ${baseBranch}, so there is nothing to split.`,
+      `'${originalBranchName}' has ${commits.length === 1 ? 'only one commit' : 'no commits'} since ${baseBranch}, so there is nothing to split.`,
     )
 
   const listed = commits.map(({ message, filesChanged }, at) => ({
@@ -65,19 +66,19 @@ export async function planSplit(request: SplitRequest): Promise<PlannedSplit> {
     message,
     explanation: `Changes ${filesChanged.slice(0, shownFiles).join(', ')}${filesChanged.length > shownFiles ? ' …' : ''}`,
   }))
-  const task = `Split the commits into exactly two sub-branches: one is named "${branchName}", the other keeps the name "${original}". Either may come first.`
+  const task = `Split the commits into exactly two sub-branches: one is named "${branchName}", the other keeps the name "${originalBranchName}". Either may come first.`
   const { result } = await partition({
     ...request,
-    branchId: original,
+    branchId: originalBranchName,
     commits: listed,
-    sourceBranchName: original,
+    sourceBranchName: originalBranchName,
     conventions,
     splitting: 'aggressive',
     instructions: `${task}${instructions && `\nWhat goes to "${branchName}": ${instructions}`}`,
-    existingBranchNames: existingBranchNames.filter((name) => name !== original),
+    existingBranchNames: existingBranchNames.filter((name) => name !== originalBranchName),
     judge(partitions) {
       const names = new Set(partitions.map((part) => part.branchName))
-      return partitions.length === 2 && names.has(branchName) && names.has(original) ? [] : [task]
+      return partitions.length === 2 && names.has(branchName) && names.has(originalBranchName) ? [] : [task]
     },
   })
   const shaOf = new Map(listed.map(({ id }, at) => [id, commits[at]!.sha]))
@@ -85,27 +86,30 @@ export async function planSplit(request: SplitRequest): Promise<PlannedSplit> {
     ...part,
     commitIds: part.commitIds.map((id) => shaOf.get(id)!),
   }))
-  return { original, branchSha, partitions }
+  return { originalBranchName, originalBranchSha, partitions }
 }
 
 /** Writes the two branches. The commits stay as they are, and so do the files. */
-export async function applySplit(git: SyncGitPort, { original, branchSha, partitions }: PlannedSplit): Promise<string> {
+export async function applySplit(
+  git: SyncGitPort,
+  { originalBranchName, originalBranchSha, partitions }: PlannedSplit,
+): Promise<string> {
   const changes = partitions.flatMap(({ branchName: name, commitIds }): RefChange[] => {
     const newSha = commitIds.at(-1)!
-    if (name !== original) return [{ kind: 'branch', name, newSha }]
-    return newSha === branchSha ? [] : [{ kind: 'branch', name, previousSha: branchSha, newSha }]
+    if (name !== originalBranchName) return [{ kind: 'branch', name, newSha }]
+    return newSha === originalBranchSha ? [] : [{ kind: 'branch', name, previousSha: originalBranchSha, newSha }]
   })
   const workspace = await captureWorkspace(git)
-  const description = `split: ${partitions.length} branches from '${original}'`
+  const description = `split: ${partitions.length} branches from '${originalBranchName}'`
   const { branchName: top } = partitions.at(-1)!
-  if (top === original)
+  if (top === originalBranchName)
     return writeUndoably(
       git,
       { ...workspace, workdirBackupSha: undefined, workdirClean: true },
       { changes, description },
     )
   // Whoever works here went on while the model was asked.
-  checkHead({ headSha: branchSha, headBranch: original }, workspace)
+  checkHead({ headSha: originalBranchSha, headBranch: originalBranchName }, workspace)
   return writeUndoably(git, workspace, {
     changes,
     description,
