@@ -7,8 +7,8 @@ import { entries } from './src/backend/foundation/entries.ts'
  * controls and helpers of the pages for which no screen has a use. All of it is whole and tested. It isn't a place for code
  * that waits for its caller.
  *
- * It lies in folders of this name, which running code may not import, or says `@uncalled` beside what is called. For the functions
- * of interfaces, `scripts/commands/members.ts` holds that.
+ * It lies in folders of this name, which running code may not import, or says `@uncalled` beside what is called. For the
+ * functions of interfaces, `scripts/commands/members.ts` holds that.
  */
 const uncalled = 'src/**/uncalled/**/*.{ts,tsx}'
 

@@ -1,3 +1,5 @@
+import type { Point } from './drag-machine.ts'
+
 /** How near an edge the pointer has to be, and how fast it scrolls right at the edge, in pixels for each frame. */
 const zonePx = 48
 const fastestPx = 18
@@ -29,7 +31,7 @@ export interface ScrolledAreas {
 }
 
 /** Scrolls a step towards the edge that the pointer is near. Answers whether anything has moved. */
-export function scrollAtEdges({ x, y }: { x: number; y: number }, { board, scroller, bar }: ScrolledAreas): boolean {
+export function scrollAtEdges({ x, y }: Point, { board, scroller, bar }: ScrolledAreas): boolean {
   let hasScrolled = false
   if (board) {
     const { left, right } = board.getBoundingClientRect()

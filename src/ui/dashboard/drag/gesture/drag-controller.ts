@@ -4,13 +4,20 @@ import type { DragPlan } from '../rules/drag-plan.ts'
 import { isPillTarget } from '../rules/drop-keys.ts'
 import { scrollAtEdges } from './auto-scroll.ts'
 import { createDragGhost, type DragGhost } from './drag-ghost.ts'
-import { stepDrag, type DragCommand, type DragEvent, type DragInput, type DragState } from './drag-machine.ts'
+import {
+  stepDrag,
+  type DragCommand,
+  type DragEvent,
+  type DragInput,
+  type DragState,
+  type Point,
+} from './drag-machine.ts'
 import { createDragMarks } from './drag-marks.ts'
 import { dashboardDragStore } from './drag-store.ts'
 import { findDropAnchor, type AnchorRules } from './drop-anchor.ts'
-import { createFloatingDropLine, type FloatingDropLine } from './drop-line.ts'
+import { cardId, createFloatingDropLine, type FloatingDropLine } from './drop-line.ts'
 import { followFinger } from './follow-finger.ts'
-import { createHitFinder, type Point } from './hit-finder.ts'
+import { createHitFinder } from './hit-finder.ts'
 
 export interface DragControllerOptions extends AnchorRules {
   /** What the list scrolls in. */
@@ -55,7 +62,6 @@ interface DragGesture {
   cleanups: AbortController
 }
 
-const cardId = (card: HTMLElement) => card.dataset.stageCard!
 const reducedMotion = matchMedia('(prefers-reduced-motion: reduce)')
 
 /** Turns presses on the cards below `root` into drags. Answers what ends it. */

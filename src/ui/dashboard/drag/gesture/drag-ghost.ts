@@ -2,11 +2,7 @@ import { isRowVisible } from '#ui/dashboard/lists/navigation/row-visibility.ts'
 import { pendingLanding } from '#ui/dashboard/lists/navigation/landing.ts'
 import { readStyleDurationMs } from '#ui/components/primitives/style-duration.ts'
 import styles from '../drag.module.css'
-
-interface Point {
-  x: number
-  y: number
-}
+import type { Point } from './drag-machine.ts'
 
 interface DragGhostOptions {
   card: HTMLElement

@@ -4,7 +4,7 @@ const leastMovePx = { pointer: 5, touch: 10 } as const
 
 export type DragInput = 'pointer' | 'touch'
 
-interface Point {
+export interface Point {
   x: number
   y: number
 }

@@ -3,6 +3,7 @@ import { ListenerSet } from '#ui/foundation/client/event-hub.ts'
 import { createPageValue, type PageValue } from '#ui/foundation/page-value.ts'
 import { pendingLanding } from '#ui/dashboard/lists/navigation/landing.ts'
 import type { DragOver } from '../rules/drag-plan.ts'
+import type { Point } from './drag-machine.ts'
 
 /** Cards on their way. */
 export interface DashboardDrag extends DragOver {
@@ -13,11 +14,6 @@ export interface DashboardDrag extends DragOver {
   originKey: string
   /** The card under the pointer, and where it stands in the window. */
   hovered: { taskId: string; box: Pick<DOMRect, 'top' | 'right' | 'height'> } | null
-}
-
-interface Point {
-  x: number
-  y: number
 }
 
 export interface DashboardDragStore extends Pick<PageValue<DashboardDrag | null>, 'read' | 'subscribe'> {

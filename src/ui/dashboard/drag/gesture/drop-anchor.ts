@@ -1,7 +1,7 @@
 import type { OrderAnchor } from '#common/tasks/organising.ts'
 import type { DragPlan } from '../rules/drag-plan.ts'
 import { isChipTarget, isPillTarget } from '../rules/drop-keys.ts'
-import { cardsIn } from './drop-line.ts'
+import { cardId, cardsIn } from './drop-line.ts'
 
 export interface AnchorRules {
   /** The order of cards is the person's own. */
@@ -9,8 +9,6 @@ export interface AnchorRules {
   /** Another card can go next to this one. */
   isAnchor: (taskId: string) => boolean
 }
-
-const cardId = (card: HTMLElement) => card.dataset.stageCard!
 
 /** The card next to which a drop at this height would put the dragged ones; null where a drop doesn't choose a place. */
 export function findDropAnchor(

@@ -1,6 +1,8 @@
 import type { OrderAnchor } from '#common/tasks/organising.ts'
 import styles from '../drag.module.css'
 
+export const cardId = (card: HTMLElement) => card.dataset.stageCard!
+
 /** The cards of a section that are drawn now, from the top. Those of a section inside it don't count. */
 export const cardsIn = (root: HTMLElement, key: string): HTMLElement[] =>
   [...root.querySelectorAll<HTMLElement>('[data-stage-card]')].filter(

@@ -1,4 +1,4 @@
-import type { Point } from './hit-finder.ts'
+import type { Point } from './drag-machine.ts'
 
 /** How far from the press the first event of its finger may lie. */
 const sameFingerPx = 24

@@ -1,9 +1,5 @@
 import { isPillTarget } from '../rules/drop-keys.ts'
-
-export interface Point {
-  x: number
-  y: number
-}
+import type { Point } from './drag-machine.ts'
 
 /** What lies under the pointer. */
 export interface Hit {
